@@ -1,0 +1,54 @@
+#pragma once
+
+#include <string>
+
+// The servers that the programs speak to, and the keys that they show there. Both are read from
+// "services.json" in the configuration folder, anew at each call and on any thread:
+//
+//   { "addresses": { "play_info": "https://play.example.org:8443" },
+//     "keys":      { "NAME": "VALUE" } }
+//
+// The environment variable MIRVO_SERVICE gives one base address for all that are not set there.
+
+struct Service {
+  const char* name;
+  // Such a service is reached over https only, unless it runs on this machine.
+  bool getsUserTokens = false;
+};
+
+struct ServiceKey {
+  const char* name;
+  const char* builtIn = "";
+};
+
+struct ServiceAddress {
+  std::string base;   // with its scheme and without a final "/"; empty when there is none
+  std::string error;  // why there is none, fit for a log
+
+  explicit operator bool() const { return !base.empty(); }
+};
+
+ServiceAddress AddressOf(const Service& service);
+std::string ValueOf(const ServiceKey& key);
+
+// Whether a user's tokens may be sent to this URL: over https, or to this machine.
+bool IsSafeForTokens(const std::string& url);
+
+namespace services {
+
+// Client and daemon
+inline constexpr Service kPlayInfo{"play_info", true};
+
+// Daemon
+
+// Client
+
+}  // namespace services
+
+namespace service_keys {
+
+// Daemon
+
+// Client
+
+}  // namespace service_keys

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+// Nothing when the file cannot be opened or read.
+std::optional<std::string> ReadWholeFile(const std::filesystem::path& path);
+
+// Writes beside `path` and renames, so that a reader, a kill or a full disk meets either the old
+// content or the new. On failure the old file stays.
+[[nodiscard]] bool WriteWholeFile(const std::filesystem::path& path, std::string_view content);

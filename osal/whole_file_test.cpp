@@ -1,0 +1,35 @@
+#include "osal/whole_file.h"
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <csignal>
+
+#include "tests/support/temp_folder.h"
+
+TEST(WholeFile, ReadsWhatWasWrittenLast) {
+  const support::TempFolder folder;
+  for (const std::string& content : {std::string(100000, '\0'), std::string("ab"), std::string()}) {
+    ASSERT_TRUE(WriteWholeFile(folder / "file", content));
+    EXPECT_EQ(ReadWholeFile(folder / "file"), content);
+  }
+  EXPECT_FALSE(ReadWholeFile(folder / "missing"));
+  EXPECT_FALSE(ReadWholeFile(folder.path()));
+}
+
+TEST(WholeFile, AFailedWriteKeepsTheOldFileAndLeavesNoOther) {
+  const support::TempFolder folder;
+  ASSERT_TRUE(WriteWholeFile(folder / "file", "old"));
+
+  rlimit usual{};
+  getrlimit(RLIMIT_FSIZE, &usual);
+  const rlimit tiny{4, usual.rlim_max};
+  std::signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &tiny);
+  const bool written = WriteWholeFile(folder / "file", "longer than the limit");
+  setrlimit(RLIMIT_FSIZE, &usual);
+
+  EXPECT_FALSE(written);
+  EXPECT_EQ(ReadWholeFile(folder / "file"), "old");
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
+}
