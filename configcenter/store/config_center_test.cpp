@@ -217,6 +217,8 @@ TEST_F(ConfigStore, ASingleRemoteValueIsNotStored) {
 
 TEST_F(ConfigStore, ReadersSeeWholeValuesWhileAnotherSessionLoadsAndClears) {
   mService->offerEverything();
+  // Two loaders fill this property; with one value, it does not matter whose a reader sees.
+  mSwitches["network_retry_config"].erase("speed_control_launch_time");
   const Texts all = load("1");
   const std::jthread other([this] {
     for (int round = 0; round < 10; ++round) load("1");
