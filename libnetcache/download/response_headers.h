@@ -1,0 +1,68 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+// What one header line of an answer says.
+struct HeaderLine {
+  enum Kind {
+    kOther,            // also a known header that can't be read
+    kStatus,           // number: the status
+    kContentLength,    // number; only in an answer with status 200 or 206
+    kContentRange,     // number: the size of the whole file, 0 when the server doesn't know it
+    kLocation,         // value: an absolute http or https URL
+    kVia,              // value
+    kXCache,           // value
+    kForbiddenReason,  // number, 0 when there is none
+    kEnd,              // the empty line; after a redirect another answer follows
+  };
+
+  Kind kind = kOther;
+  std::string value = {};  // without name, blanks and line end
+  int64_t number = 0;
+};
+
+// Follows the DL_ET_HEADER lines of one transfer through its redirects. Names count as a whole and
+// without regard to case. Make a new one for each transfer; it has no lock.
+class ResponseHeaders {
+ public:
+  ResponseHeaders() = default;
+  // `url` is the one that was asked for.
+  explicit ResponseHeaders(std::string url) : mUrl(std::move(url)) {}
+
+  HeaderLine read(std::string_view line);
+
+  // Where the redirects so far have led.
+  const std::string& url() const { return mUrl; }
+
+  // The rest is about the latest answer. 0 before the first, and over RTMP.
+  int32_t status() const { return mAnswer.status; }
+  // Status 200 or 206: the body is the file and not an error page.
+  bool carriesContent() const { return status() == 200 || status() == 206; }
+  std::optional<int64_t> contentLength() const { return mAnswer.contentLength; }
+  // From Content-Range: where the body begins in the file, and the file's size.
+  std::optional<int64_t> rangeStart() const { return mAnswer.rangeStart; }
+  std::optional<int64_t> totalSize() const { return mAnswer.totalSize; }
+
+ private:
+  struct Answer {
+    int32_t status = 0;
+    std::optional<int64_t> contentLength = {}, rangeStart = {}, totalSize = {};
+  };
+
+  HeaderLine readStatus(std::string_view line);
+  HeaderLine readContentLength(std::string_view value);
+  HeaderLine readContentRange(std::string_view value);
+  HeaderLine readLocation(std::string_view value);
+
+  std::string mUrl;
+  Answer mAnswer;
+};
+
+// The line as it may be logged: without its end, and without the value of a cookie.
+std::string HeaderLineForLog(std::string_view line);
+
+// The CDN's reason for a refusal, 403000 to 504001, from the last brackets of a Via text.
+std::optional<int32_t> ForbiddenCodeOfVia(std::string_view via);
