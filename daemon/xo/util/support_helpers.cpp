@@ -1,0 +1,60 @@
+#include "daemon/xo/util/support_helpers.h"
+
+#define ZLIB_CONST
+#include <sys/utsname.h>
+#include <syslog.h>
+#include <zlib.h>
+
+#include <climits>
+#include <regex>
+
+#include "daemon/xo/util/encodings.h"
+
+namespace {
+
+// Returns zlib's code.
+int Gzip(std::string_view data, std::string& out) {
+  constexpr int kGzipContainer = 16;
+  constexpr int kMemoryLevel = 8;
+  if (data.empty() || data.size() > INT_MAX) return Z_DATA_ERROR;
+  z_stream stream{};
+  int code = deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, MAX_WBITS + kGzipContainer,
+                          kMemoryLevel, Z_DEFAULT_STRATEGY);
+  if (code != Z_OK) return code;
+  out.resize(deflateBound(&stream, data.size()));
+  stream.next_in = reinterpret_cast<const Bytef*>(data.data());
+  stream.avail_in = static_cast<uInt>(data.size());
+  stream.next_out = reinterpret_cast<Bytef*>(out.data());
+  stream.avail_out = static_cast<uInt>(out.size());
+  code = deflate(&stream, Z_FINISH);
+  out.resize(stream.total_out);
+  deflateEnd(&stream);
+  return code;
+}
+
+}  // namespace
+
+std::optional<std::string> GZipUtil::compressData(std::string_view data) {
+  std::string packed;
+  const int code = Gzip(data, packed);
+  if (code == Z_STREAM_END) return packed;
+  syslog(LOG_ERR, "compressData: zlib error \"%s\"", zError(code));
+  return std::nullopt;
+}
+
+std::string Base64::encode(std::string_view data) {
+  return xo::utils::base64encode(std::string(data), /*line_breaks=*/false);
+}
+
+std::string SystemInfor::sysVersion() {
+  utsname system{};
+  uname(&system);
+  return versionIn(system.release);
+}
+
+std::string SystemInfor::versionIn(const std::string& text) {
+  for (const char* form : {R"(\d+\.\d+\.\d+)", R"(\d+\.\d+)"}) {
+    if (std::smatch found; std::regex_search(text, found, std::regex(form))) return found.str();
+  }
+  return "0.0.0";
+}
