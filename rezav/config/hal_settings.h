@@ -19,5 +19,7 @@ struct HalSettings {
   float renderCutValues[2]{};
   void* renderSurface = nullptr;  // the context of the render callback
   RenderCallback renderCallback = nullptr;
+  // The callback reads each plane where it lies, which saves the output a copy of every picture.
+  bool renderReadsPlanes = false;
   void* audioOutput = nullptr;
 };

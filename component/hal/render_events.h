@@ -1,0 +1,43 @@
+#pragma once
+
+// What the video output hands to the RenderCallback of its settings. The record, and all it points
+// to, is valid only during the call.
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+enum RenderEvent : int {
+  RENDER_EVENT_FRAME,         // FrameDescriptor; on the video consumer's thread
+  RENDER_EVENT_DISPLAY_SIZE,  // DisplaySize, whose answer is not used; on any thread
+  RENDER_EVENT_OVERLAY,       // OverlayPicture; on a subtitle thread
+};
+
+enum FrameKind : uint8_t { FRAME_KIND_SOFTWARE, FRAME_KIND_PIXEL_BUFFER };
+
+// A picture, always 8-bit planar 4:2:0.
+struct FrameDescriptor {
+  // Software: the planes back to back, stride × height bytes of Y, then stride × height / 2 of U
+  // and of V; null when the settings say that the renderer reads `planes`.
+  // Pixel buffer: the PixelBuffer.
+  void* data = nullptr;
+  FrameKind kind = FRAME_KIND_SOFTWARE;
+  std::array<int32_t, 3> strides{};
+  int32_t width = 0;
+  int32_t height = 0;
+  // Y, U and V where they lie, for both kinds. Odd sizes of U and V are rounded up.
+  std::array<const uint8_t*, 3> planes{};
+  int64_t timeMs = 0;
+};
+
+struct DisplaySize {
+  int32_t width = 0;
+  int32_t height = 0;
+};
+
+// Drawn subtitles. The receiver may move the pixels out.
+struct OverlayPicture {
+  std::vector<uint8_t> pixels{};  // red, green, blue, straight alpha; none hides the subtitles
+  int32_t width = 0;
+  int32_t height = 0;
+};
