@@ -48,6 +48,11 @@ inline constexpr Service kPlayInfo{"play_info", true};
 namespace service_keys {
 
 // Daemon
+// Goes out in place of a client key when the signing library gives none.
+inline constexpr ServiceKey kFallbackClientKey{
+    "fallback_client_key",
+    "94507DB94D5FBBA09C2B5F143633BEF4789B4E64CBF176BCDD651CDF26D11D90"
+    "46E87F238FD59D9512CBC639D4DEB75D6B8FF4128A5FCF58F23133C26D86289F"};
 
 // Client
 
