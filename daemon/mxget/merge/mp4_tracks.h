@@ -1,0 +1,73 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace mxget {
+
+// One sample of the merged film, and where its bytes lie.
+struct CSample {
+  uint16_t slice = 0;
+  uint16_t sync = 0;  // 1 for a key frame
+  uint32_t size = 0;
+  int32_t composition_offset = 0;
+  uint64_t offset = 0;  // in the slice's media
+};
+
+// What video and sound have in common. All samples last equally long.
+struct media_track {
+  int32_t sample_delta = 0;
+  std::string codec;           // four characters
+  std::vector<uint8_t> entry;  // the sample entry behind its size and type
+  int32_t timescale = 0;
+  std::vector<CSample> samples;
+
+  uint64_t duration() const { return static_cast<uint64_t>(sample_delta) * samples.size(); }
+};
+
+struct CVideo : media_track {
+  float fps = 0;
+  uint32_t width = 0;
+  uint32_t height = 0;
+
+  void reset() { *this = {}; }
+};
+
+struct CAudio : media_track {
+  static constexpr float kFrameLength = 1024;
+
+  float rate = 0;  // frames per second times kFrameLength: for AAC, the sampling rate
+
+  void reset() { *this = {}; }
+};
+
+// Samples of one track that stand together in the file.
+struct sample_chunk {
+  bool video;
+  int32_t first;
+  int32_t count;
+};
+
+// The order of the chunks in the merged file. The header's offsets and the copying of the samples
+// both follow it; the file is valid only because they agree.
+struct chunk_order {
+  int32_t video_chunk = 0;  // samples in a chunk: about half a second, and at least 1
+  int32_t audio_chunk = 0;
+  float video_fps = 0;
+  float audio_fps = 0;
+  int32_t video_count = 0;
+  int32_t audio_count = 0;
+  int32_t video_next = 0;
+  int32_t audio_next = 0;
+
+  chunk_order() = default;
+  chunk_order(const CVideo& video, const CAudio& audio);
+
+  bool interleaving() const { return video_next < video_count && audio_next < audio_count; }
+  // The chunk that starts earliest; video first at equal times. Nothing behind the last.
+  std::optional<sample_chunk> next();
+};
+
+}  // namespace mxget

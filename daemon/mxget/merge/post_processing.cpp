@@ -1,0 +1,163 @@
+#include "daemon/mxget/merge/post_processing.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+
+#include "daemon/mxget/merge/encrypt_header.h"
+#include "daemon/mxget/merge/flv_merger.h"
+#include "daemon/mxget/merge/merge_log.h"
+#include "daemon/mxget/merge/mp4_merger.h"
+
+namespace mxget {
+namespace {
+
+using xo::common::LM_INFO;
+
+constexpr size_t kCopyChunk = 262144;
+
+bool remove_file(const std::string& path) { return std::remove(path.c_str()) == 0; }
+
+bool file_exists(const std::string& path) {
+  std::error_code error;
+  return std::filesystem::exists(path, error);
+}
+
+// A file in the making: it goes on every way out, an interruption too, unless it is kept.
+class partial_file {
+ public:
+  explicit partial_file(std::string path) : mPath(std::move(path)) { remove_file(mPath); }
+  ~partial_file() {
+    if (!mKept) remove_file(mPath);
+  }
+  partial_file(const partial_file&) = delete;
+  partial_file& operator=(const partial_file&) = delete;
+
+  void keep() { mKept = true; }
+
+ private:
+  const std::string mPath;
+  bool mKept = false;
+};
+
+// A file that can't be opened counts as FLV, whose merger then reports it.
+bool holds_flv(const std::string& path, int64_t offset) {
+  std::ifstream file(path, std::ios::binary);
+  if (!file) return true;
+  std::string signature(3, '\0');
+  file.seekg(offset).read(signature.data(), std::ssize(signature));
+  return signature == "FLV";
+}
+
+// Appends what stands behind `offset` in a file, which must be something, and closes the output.
+bool copy_and_close(const std::string& path, int64_t offset, output_file& output) {
+  const file_handle input(std::fopen(path.c_str(), "rbe"));
+  if (!input || fseeko(input.get(), offset, SEEK_SET) != 0) return false;
+  std::vector<char> buffer(kCopyChunk);
+  bool copied = false;
+  while (const size_t count = std::fread(buffer.data(), 1, buffer.size(), input.get())) {
+    if (output.write(buffer.data(), count) != count) return false;
+    copied = true;
+  }
+  return copied && !std::ferror(input.get()) && output.close();
+}
+
+int move_file(const std::string& from, const std::string& to) {
+  return std::rename(from.c_str(), to.c_str()) == 0 ? kMergeDone : kMergeNotStored;
+}
+
+int store(const std::string& tmp, const std::string& dest, bool wrap, uint32_t type) {
+  return wrap ? encryptFile(tmp, dest, type) : move_file(tmp, dest);
+}
+
+}  // namespace
+
+int merge_segments(const std::vector<std::string>& files, const std::string& dest,
+                   const cancel_flag& cancelled) {
+  if (files.empty()) return kMergeFailed;
+  if (cancelled && cancelled()) return kMergeStopped;
+
+  std::error_code error;  // shows when the output can't be created
+  std::filesystem::create_directory(std::filesystem::path(dest).parent_path(), error);
+  const std::string tmp = dest + ".tmp";
+  if (file_exists(tmp) && std::ranges::none_of(files, file_exists)) {
+    return encryptFile(tmp, dest, holds_flv(tmp, 0) ? kFlvMediaKind : kMp4MediaKind);
+  }
+  return holds_flv(files.front(), kSegmentHeadSize)
+             ? merge_flv_slice(files, tmp, dest, true, cancelled)
+             : merge_mp4_slice(files, tmp, dest, true, cancelled);
+}
+
+int merge_mp4_slice(const std::vector<std::string>& files, const std::string& tmp,
+                    const std::string& dest, bool wrap, const cancel_flag& cancelled) {
+  if (files.size() <= 1) return fake_merge(files, tmp, dest, wrap, kMp4MediaKind);
+
+  partial_file merged(tmp);
+  CMp4_Merger merger;
+  merger.set_context(cancelled);
+  const int result = merger.merge_mp4_file(files, tmp);
+  merger.close();
+  if (merger.stopped()) return kMergeStopped;
+  if (result < 0) return kMergeFailed;
+
+  merged.keep();
+  std::ranges::for_each(files, remove_file);
+  merge_log().log(LM_INFO,
+                  wrap ? "source_mx_resource_base::merge_mp4_slice encrypt succeeded %s\n"
+                       : "source_mx_resource_base::merge_mp4_slice succeeded %s\n",
+                  dest.c_str());
+  return store(tmp, dest, wrap, kMp4MediaKind);
+}
+
+int merge_flv_slice(const std::vector<std::string>& files, const std::string& tmp,
+                    const std::string& dest, bool wrap, const cancel_flag& cancelled) {
+  if (files.size() <= 1) return fake_merge(files, tmp, dest, wrap, kFlvMediaKind);
+
+  partial_file merged(tmp);
+  CFlvMerger merger;
+  merger.set_context(cancelled);
+  const int result = merger.merge_flv_file(files, tmp);
+  if (merger.stopped()) return kMergeStopped;
+  if (result > 0) {
+    merge_log().log(LM_INFO, "source_mx_resource_base::merge_flv_slice merge flv failed.\n");
+    return kMergeFailed;
+  }
+
+  merged.keep();
+  for (const std::string& file : files) {
+    const bool removed = remove_file(file);
+    merge_log().log(LM_INFO, "[source_mx_resource_base::merge_flv_slice] %s %d\n", file.c_str(),
+                    removed);
+  }
+  if (!wrap) {
+    merge_log().log(LM_INFO, "source_mx_resource_base::merge_flv_slice succeeded %s\n",
+                    dest.c_str());
+  }
+  return store(tmp, dest, wrap, kFlvMediaKind);
+}
+
+int fake_merge(const std::vector<std::string>& files, const std::string& tmp,
+               const std::string& dest, bool wrap, uint32_t type) {
+  if (files.empty()) return kMergeFailed;
+  partial_file merged(tmp);
+  output_file output(tmp);
+  if (!copy_and_close(files.front(), kSegmentHeadSize, output)) return kMergeCopyFailed;
+
+  merged.keep();
+  std::ranges::for_each(files, remove_file);
+  return store(tmp, dest, wrap, type);
+}
+
+int encryptFile(const std::string& source, const std::string& dest, uint32_t type) {
+  const std::string wrapped = source + ".enc";
+  const partial_file unless_moved(wrapped);
+  output_file output(wrapped);
+  if (!write_encrypt_file_header(output, type) || !copy_and_close(source, 0, output) ||
+      move_file(wrapped, dest) != kMergeDone) {
+    return kMergeNotStored;
+  }
+  remove_file(source);
+  return kMergeDone;
+}
+
+}  // namespace mxget

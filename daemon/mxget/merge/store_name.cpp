@@ -1,0 +1,89 @@
+#include "daemon/mxget/merge/store_name.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <string_view>
+#include <vector>
+
+#include "osal/number_text.h"
+
+namespace mxget {
+namespace {
+
+namespace fs = std::filesystem;
+
+// What the file system allows, less the longest ending on the way to the final file.
+constexpr size_t kMaxNameSize = 255 - std::string_view(" (9999).qvx.tmp.enc").size();
+constexpr size_t kMaxLabelSize = 40;  // with a playlist's id behind it
+
+// Cuts between two UTF-8 characters, and keeps a quality label such as "_HDR 720P".
+std::string shortened(const std::string& store_name) {
+  const std::string name = fs::path(store_name).filename();
+  if (name.size() <= kMaxNameSize) return store_name;
+  const size_t mark = name.find('_', name.size() - kMaxLabelSize);
+  const std::string label = mark == name.npos ? "" : name.substr(mark);
+  size_t size = kMaxNameSize - label.size();
+  while (size > 0 && (name[size] & 0xC0) == 0x80) --size;
+  return fs::path(store_name).replace_filename(name.substr(0, size) + label);
+}
+
+std::vector<std::string> namesakes(const fs::path& store_name, const std::string& suffix) {
+  const fs::path folder = store_name.has_parent_path() ? store_name.parent_path() : ".";
+  std::vector<std::string> names;
+  std::error_code error;
+  for (fs::directory_iterator entry(folder, error), end; entry != end; entry.increment(error)) {
+    const std::string name = entry->path().filename();
+    if (name.starts_with(store_name.filename().native()) &&
+        (suffix.empty() || name.ends_with("." + suffix))) {
+      names.push_back(name);
+    }
+  }
+  return names;
+}
+
+// The lowest number that a file of this name leaves free.
+int64_t number_after(std::string_view name) {
+  // What an earlier attempt left must be found again under the same name.
+  if (name.ends_with(".tmp") || name.ends_with(".tmp.enc")) return 0;
+  name = name.substr(0, name.rfind('.'));
+  if (name.empty()) return 0;
+  if (!name.ends_with(')')) return 1;
+  const size_t mark = name.rfind(" (");
+  if (mark == name.npos) return 0;
+  const auto number = ParseInteger(name.substr(mark + 2, name.size() - mark - 3));
+  return number && *number >= 0 && *number < INT32_MAX ? *number + 1 : 0;
+}
+
+int64_t free_number(const std::string& store_name, const std::string& suffix) {
+  int64_t number = 0;
+  for (const std::string& name : namesakes(store_name, suffix)) {
+    number = std::max(number, number_after(name));
+  }
+  return number;
+}
+
+std::string numbered(const std::string& store_name, int64_t number) {
+  return number == 0 ? store_name : store_name + " (" + std::to_string(number) + ")";
+}
+
+}  // namespace
+
+std::string deduce_store_name(const std::string& store_name, const std::string& suffix) {
+  return numbered(store_name, free_number(store_name, suffix));
+}
+
+std::string final_store_path(const std::string& store_name, const std::string& suffix,
+                             bool overwrite) {
+  const std::string name = shortened(store_name);
+  const auto path = [&](int64_t number) {
+    return suffix.empty() ? numbered(name, number)
+                          : "VideoCache/" + numbered(name, number) + ".qvx";
+  };
+  if (overwrite) return path(0);
+
+  int64_t number = free_number(name, suffix);
+  for (std::error_code error; fs::exists(path(number), error);) ++number;
+  return path(number);
+}
+
+}  // namespace mxget

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+
+// The name of a finished film. `suffix` is the task's container format, such as "mp4". Relative
+// names count from the working folder.
+namespace mxget {
+
+// The name, with " (N)" where files of that name and suffix exist.
+std::string deduce_store_name(const std::string& store_name, const std::string& suffix);
+
+// "VideoCache/NAME.qvx", or without a suffix just NAME. Takes the name as the task gave it, never
+// an earlier result. A name too long for a file loses the end of its title. Without `overwrite` it
+// gets a number that no finished film has.
+std::string final_store_path(const std::string& store_name, const std::string& suffix,
+                             bool overwrite);
+
+}  // namespace mxget
