@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace service {
+
+struct Segment {
+  std::filesystem::path file;
+  int64_t size = 0;
+  int64_t milliseconds = 0;
+};
+
+struct Film {
+  std::string name;
+  std::string id;         // hexadecimal; another for each film, each edit and each way of cutting
+  std::string container;  // "mp4" or "flv"
+  int width = 0;
+  int height = 0;
+  int64_t milliseconds = 0;
+  std::vector<Segment> segments;
+};
+
+// Cuts a film's first video and sound tracks at key frames into `folder`, with ffmpeg and without
+// encoding. Each segment is a whole file whose time starts at 0. With 0 seconds the length of the
+// segments suits that of the film. Blocks; nothing when the file is no film.
+std::optional<Film> cutFilm(const std::filesystem::path& file, const std::filesystem::path& folder,
+                            int segmentSeconds);
+
+}  // namespace service

@@ -1,0 +1,46 @@
+// The bytes of the segments, for both services.
+
+#include "osal/number_text.h"
+#include "service/interface.h"
+
+namespace service {
+namespace {
+
+struct FoundSegment {
+  std::shared_ptr<const Film> film;
+  size_t number;
+};
+
+std::optional<FoundSegment> findSegment(FilmLibrary& films, const std::string& key) {
+  const size_t slash = key.rfind('/');
+  if (slash == key.npos) return std::nullopt;
+  const auto number = ParseInteger(key.substr(slash + 1));
+  const auto film = number ? films.find(key.substr(0, slash)) : nullptr;
+  if (!film || *number < 0 || *number >= std::ssize(film->segments)) return std::nullopt;
+  return FoundSegment{film, static_cast<size_t>(*number)};
+}
+
+}  // namespace
+
+std::string segmentKey(const Film& film, size_t number) {
+  return film.name + "/" + std::to_string(number);
+}
+
+// Clients read the container from the ending, and append to the query.
+std::string mediaAddress(const Question& question, const std::string& key) {
+  const auto found = findSegment(question.films, key);
+  if (!found) return "";
+  return question.baseAddress + "/media/" + percentEncoded(key) + "." + found->film->container +
+         "?film=" + found->film->id;
+}
+
+Answer media(const Question& question) {
+  const auto found = findSegment(question.films, question.rest.substr(0, question.rest.rfind('.')));
+  if (!found) return notFound();
+  const Film& film = *found->film;
+  return {.headers = {film.container == "flv" ? "Content-Type: video/x-flv"
+                                              : "Content-Type: video/mp4"},
+          .file = film.segments[found->number].file};
+}
+
+}  // namespace service

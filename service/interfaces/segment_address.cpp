@@ -1,0 +1,13 @@
+// The main service's way from a segment's address in the play information to its bytes.
+
+#include "service/interface.h"
+
+namespace service {
+
+Answer segmentAddress(const Question& question) {
+  const std::string address = mediaAddress(question, question.rest);
+  if (address.empty()) return notFound();
+  return {.status = 302, .headers = {"Location: " + address}};
+}
+
+}  // namespace service

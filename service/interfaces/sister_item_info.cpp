@@ -1,0 +1,21 @@
+// The sister service's title and duration of an item.
+
+#include <json/json.h>
+
+#include "service/interface.h"
+
+namespace service {
+
+Answer sisterItemInfo(const Question& question) {
+  if (question.parameter("method") != "item.info.get") return notFound();
+  Json::Value answer;
+  Json::Value& results = answer["multiResult"]["results"] = Json::arrayValue;
+  if (const auto film = question.films.find(question.parameter("itemCodes"))) {
+    results[0]["itemCode"] = film->name;
+    results[0]["title"] = film->name;
+    results[0]["totalTime"] = std::to_string(film->milliseconds);
+  }
+  return jsonAnswer(answer);
+}
+
+}  // namespace service

@@ -1,0 +1,80 @@
+#include <csignal>
+#include <iostream>
+#include <optional>
+#include <string_view>
+
+#include "osal/number_text.h"
+#include "osal/product_folders.h"
+#include "osal/service_settings.h"
+#include "service/local_service.h"
+
+namespace {
+
+constexpr const char* kUsage =
+    "mirvo_service [--films FOLDER] [--port N] [--segment-seconds N] [--if-needed]\n"
+    "Serves the films of a folder, or the user's movies, on 127.0.0.1 and prints its address.\n"
+    "With --if-needed it ends at once, and prints nothing, when a service address is set.\n";
+
+struct Arguments {
+  service::ServiceOptions options;
+  bool ifNeeded = false;
+};
+
+std::optional<Arguments> parse(int argc, char** argv) {
+  Arguments arguments;
+  for (int i = 1; i < argc; ++i) {
+    const std::string_view option = argv[i];
+    if (option == "--if-needed") {
+      arguments.ifNeeded = true;
+      continue;
+    }
+    if (++i == argc) return std::nullopt;
+    const int64_t number = ParseInteger(argv[i]).value_or(-1);
+    const bool isNumber = number >= 0 && number <= UINT16_MAX;
+    if (option == "--films") {
+      arguments.options.films = argv[i];
+    } else if (option == "--port" && isNumber) {
+      arguments.options.port = static_cast<uint16_t>(number);
+    } else if (option == "--segment-seconds" && isNumber) {
+      arguments.options.segmentSeconds = static_cast<int>(number);
+    } else {
+      return std::nullopt;
+    }
+  }
+  return arguments;
+}
+
+// Ends in good order on a signal, so that the segments are removed.
+void serve(service::ServiceOptions options) {
+  if (options.films.empty()) options.films = FolderPath(ProductFolder::kMovies);
+  if (!is_directory(options.films)) {
+    throw std::runtime_error(options.films.string() + " is no folder");
+  }
+  sigset_t endings;
+  sigemptyset(&endings);
+  for (const int ending : {SIGHUP, SIGINT, SIGTERM}) sigaddset(&endings, ending);
+  pthread_sigmask(SIG_BLOCK, &endings, nullptr);
+
+  const service::LocalService local(std::move(options));
+  std::cout << local.baseAddress() << std::endl;
+  int ending = 0;
+  sigwait(&endings, &ending);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const auto arguments = parse(argc, argv);
+  if (!arguments) {
+    std::cerr << kUsage;
+    return 2;
+  }
+  if (arguments->ifNeeded && AddressOf(services::kPlayInfo)) return 0;
+  try {
+    serve(arguments->options);
+  } catch (const std::exception& error) {
+    std::cerr << "mirvo_service: " << error.what() << '\n';
+    return 1;
+  }
+  return 0;
+}
