@@ -9,7 +9,7 @@
 #include "rezav/base/records.h"
 #include "rezav/config/config_hal.h"
 #include "rezav/config/env_context.h"
-#include "rezav/config/manager_interfaces.h"
+#include "rezav/config/manager_registry.h"
 #include "rezav/config/param_handlers.h"
 #include "rezav/config/statistics.h"
 #include "rezav/config/time_stamp.h"
@@ -95,5 +95,5 @@ class ZudGeneralConfig : public virtual CObject, public ConfigCenterWrapper {
   Owned<IConfigHAL> mpConfigHAL;
   Owned<IConfigEnvContext> mpConfigEnv;
   Owned<IConfigTimeStamp> mpConfigTimeStamp;
-  Owned<IConfigManager> mpConfigManager;
+  Owned<CConfigManager> mpConfigManager;
 };

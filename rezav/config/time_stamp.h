@@ -22,7 +22,7 @@ class IConfigTimeStamp : public virtual IObject {
                                    int32_t identity) = 0;
   // The first audio time base that the owner registered; else 0 / 1.
   virtual ZudRational GetAudioTimeBase(const IObject* owner, MediaType type) const = 0;
-  // Unchanged for a track that was not registered.
+  // Unchanged for a track that was not registered, and for AV_NOPTS_VALUE.
   virtual int64_t ConvertPtsUnit(const IObject* owner, int64_t timeStamp,
                                  int32_t identity) const = 0;
   virtual void RemoveTimeStampUnits(const IObject* owner) = 0;
