@@ -163,8 +163,8 @@ int32_t DL_GetParameter(DLCurl* handle, int32_t index, const void** value, int32
 // The addresses to try for `host`, in order, before the local DNS. None forgets the host; an empty
 // host forgets all.
 int32_t DL_AddResolves(DLCurl* handle, std::string host, const DL_Strings& addresses);
-// Bytes per second; also during a transfer. The limit starts at `max`; an adaptive one yields to
-// other traffic of the same interface, down to `min`.
+// Bytes per second, for the running transfer or else the next one. The limit starts at `max`; an
+// adaptive one yields to other traffic of the same interface, down to `min`.
 int32_t DL_SetDownloadSpeed(DLCurl* handle, bool enable, int32_t min, int32_t max, bool adaptive);
 // Drops the open connections. Parameters and addresses stay.
 int32_t DL_ResetCurlHandle(DLCurl* handle);

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+// Run by the first dl_is_initialised(), when the log is ready for it, and when the program exits.
+void dl_global_init();
+void dl_global_cleanup();
+bool dl_is_initialised();
+
+// Scheme in lower case -> default port.
+const std::map<std::string, std::string>& DLPortMap();
+
+// Held by each handle. A program may exit while transfers run; libcurl then stays as it is.
+class DLLibraryUse {
+ public:
+  DLLibraryUse();
+  ~DLLibraryUse();
+  DLLibraryUse(const DLLibraryUse&) = delete;
+  DLLibraryUse& operator=(const DLLibraryUse&) = delete;
+};
