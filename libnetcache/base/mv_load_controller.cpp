@@ -1,0 +1,15 @@
+#include "libnetcache/base/mv_load_controller.h"
+
+#include "libnetcache/tools/mv_error.h"
+#include "libnetcache/url/mv_url.h"
+
+namespace {
+// The transfer engine's result, negated.
+constexpr int32_t kCouldNotResolveHost = -6;
+}  // namespace
+
+void IMVLoadController::setP2pSwitchToCdn(std::string_view url, int32_t error) {
+  if (error != MVERR_CONNECT && error != kCouldNotResolveHost) return;
+  if (mContext->config.getInt32("enable_p2p_switch_to_cdn", 1) == 0) return;
+  if (mv_get_url_type(url) == MV_URL_P2P) mP2pSwitchToCdn = true;
+}
