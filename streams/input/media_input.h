@@ -1,0 +1,71 @@
+#pragma once
+
+// The one way in: every input is opened, read, sought and freed through here, so that sources of
+// our own can stand beside FFmpeg's. One thread at a time uses a context. Results are FFmpeg's: 0
+// or more, or a negative error.
+
+#include <cstdint>
+#include <memory>
+
+struct AVDictionary;
+struct AVFormatContext;
+struct AVInputFormat;
+struct AVPacket;
+
+enum ContainerHint : int32_t {
+  CONTAINER_HINT_NONE = 0,
+  CONTAINER_HINT_MP4 = 1,
+  CONTAINER_HINT_HLS = 3
+};
+
+// What the opener of an input and our demuxers tell each other. Each context has one as its opaque.
+struct HlxFFmpegData {
+  // From the opener.
+  int32_t enableNetCache = 0;  // segments come through the network cache
+  int32_t playerId = 0;
+  int32_t dataSourceId = 0;
+  int32_t containerHint = CONTAINER_HINT_NONE;
+  int32_t seekMode = 0;
+  int32_t hlsBufferTime = 0;
+  int32_t hlsReloadPeriod = 0;  // seconds
+  int32_t hlsForceUpdateTime = 0;
+  int32_t hlsStartIndexControl = 0;
+  int32_t subtitleInput = 0;
+
+  // From the demuxers.
+  int32_t lastOpenResult = 0;    // of a segment
+  int32_t network_io_error = 0;  // of the last read or seek in a segment
+  int32_t currentSliceIndex = 0;
+  const AVInputFormat* wrapperFormat = nullptr;
+  const AVInputFormat* innerFormat = nullptr;
+  int64_t wrapperHeaderLength = 0;
+
+  // How long the stages of opening took, in milliseconds.
+  int64_t ffmpegOpenTime = 0;  // all of ZudFormatOpenInput
+  int64_t avioOpenTime = 0;
+  int64_t probeTime = 0;
+  int64_t readHeaderTime = 0;
+  int64_t findStreamInfoTime = 0;
+};
+
+// Null when memory is short.
+AVFormatContext* ZudFormatContextAlloc();
+// Null for a context that ZudFormatContextAlloc did not make.
+HlxFFmpegData* ZudFormatContextGetExtra(const AVFormatContext* context);
+// Closes the input, if it is open. Takes null.
+void ZudFormatContextFree(AVFormatContext* context);
+
+struct FormatContextDeleter {
+  void operator()(AVFormatContext* context) const { ZudFormatContextFree(context); }
+};
+using FormatContextPtr = std::unique_ptr<AVFormatContext, FormatContextDeleter>;
+
+// Makes a context when the slot holds none. A failure frees the context and clears the slot; when
+// the stage that failed is known, its code is stored in `phaseErrorCode`. Format and options may be
+// null.
+int ZudFormatOpenInput(AVFormatContext** context, const char* url, const AVInputFormat* format,
+                       AVDictionary** options, int32_t* phaseErrorCode);
+int ZudFormatFindStreamInfo(AVFormatContext* context, AVDictionary** options = nullptr);
+int ZudReadFrame(AVFormatContext* context, AVPacket* packet);
+// The arguments are those of av_seek_frame.
+int ZudSeekFrame(AVFormatContext* context, int stream, int64_t timestamp, int flags);
