@@ -18,8 +18,8 @@ namespace {
 
 // Logs a system call on a folder and tells whether it succeeded.
 bool Logged(const char* step, const std::string& path, int result) {
-  common::Singleton<common::Log_Manager>::instance()->log(
-      common::LM_DEBUG, "%s path[%s]; result[%d] error[%d]\n", step, path.c_str(), result, result);
+  common::logger().log(common::LM_DEBUG, "%s path[%s]; result[%d] error[%d]\n", step, path.c_str(),
+                       result, result);
   return result == 0;
 }
 

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <curl/curl.h>
+
+#include <memory>
+
+namespace xo::utils {
+
+using CurlHandle = std::unique_ptr<CURL, void (*)(CURL*)>;
+
+/// A handle that is fit for any thread, speaks only http and https and ends a circle of
+/// redirections. Null when libcurl has none to give.
+CurlHandle make_curl_handle();
+
+}  // namespace xo::utils
