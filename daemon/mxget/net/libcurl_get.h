@@ -1,0 +1,18 @@
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <string>
+
+namespace mxget {
+
+/// Fetches an http or https URL, following redirections, and appends the answer to `body`, whatever
+/// its status. Blocks; any thread may call. Gives up after 10 s of connecting or `silence` without
+/// data. Returns 0, else libcurl's code or -1, with a line on standard error and a text in `error`.
+int libcurl_get(const char* url, std::string& body, std::string& error,
+                std::chrono::seconds silence = std::chrono::seconds(30));
+
+/// libcurl's write callback.
+size_t writer(const char* data, size_t size, size_t count, std::string* body);
+
+}  // namespace mxget
