@@ -1,0 +1,32 @@
+#include "component/hal/output_hal.h"
+
+#include "osal/zud_log.h"
+#include "rezav/config/config.h"
+
+void* CHAL::QueryInterface(const InterfaceId& id) {
+  return Answer<IObject, CHAL, IOutputHAL>(this, id);
+}
+
+int32_t CHAL::SetDeviceDelay(int64_t ticks) {
+  mDeviceDelay = ticks;
+  return ME_OK;
+}
+
+int32_t CHAL::AvoidDeviceDelay() {
+  const int64_t delay = mDeviceDelay;
+  if (delay == 0) return ME_OK;
+  ZudLogPrint(LOG_INFO, kNoTag, "CHAL::AvoidDeviceDelay, time:%ld,begin...", delay);
+  CThread::Sleep(std::chrono::milliseconds(delay / kTicksPerMs));
+  return ME_OK;
+}
+
+int32_t CHAL::PostAppMsg(SMsg& message) {
+  AppMsgProc* const proc = mpCreator->GetPointer<AppMsgProc>("app msg report proc");
+  void* const context = mpCreator->GetPointer<void>("app msg report context");
+  if (!proc || !context) {
+    ZudLogPrint(LOG_ERROR, kNoTag, "CHAL::PostAppMsg invalid post param!");
+    return ME_FAILED;
+  }
+  proc(context, message);
+  return ME_OK;
+}
