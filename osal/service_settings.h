@@ -55,5 +55,7 @@ inline constexpr ServiceKey kFallbackClientKey{
     "46E87F238FD59D9512CBC639D4DEB75D6B8FF4128A5FCF58F23133C26D86289F"};
 
 // Client
+// The name of the host that sends media requests on to a content server; none when empty.
+inline constexpr ServiceKey kCdnSchedulingHost{"cdn_scheduling_host"};
 
 }  // namespace service_keys
