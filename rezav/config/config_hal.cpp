@@ -6,6 +6,7 @@
 #include "component/utils/component_utils.h"
 #include "component/utils/device_info.h"
 #include "osal/number_text.h"
+#include "osal/product_folders.h"
 #include "osal/zud_log.h"
 #include "rezav/config/config.h"
 #include "rezav/config/playback_config_xml.h"
@@ -88,7 +89,7 @@ int32_t CConfigHAL::SetHalFlag(uint8_t flag) {
 const char* CConfigHAL::GetDumpFileName(MediaType type) const {
   switch (type) {
     case MEDIA_VIDEO:
-      return "/data/zud_video.yuv";
+      return VideoDumpPath();
     case MEDIA_AUDIO:
       return "zud_audio.pcm";
     case MEDIA_SUBTITLE:
@@ -96,6 +97,12 @@ const char* CConfigHAL::GetDumpFileName(MediaType type) const {
     default:
       return nullptr;
   }
+}
+
+const char* CConfigHAL::VideoDumpPath() const {
+  std::call_once(mVideoDumpPathMade,
+                 [this] { mVideoDumpPath = FolderPath(ProductFolder::kLog) / "zud_video.yuv"; });
+  return mVideoDumpPath.c_str();
 }
 
 void CConfigHAL::SetHalType(MediaType type, int32_t halType) {

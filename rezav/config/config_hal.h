@@ -2,6 +2,8 @@
 
 #include <atomic>
 #include <map>
+#include <mutex>
+#include <string>
 
 #include "foundation/a_message.h"
 #include "rezav/base/object.h"
@@ -25,7 +27,8 @@ class IConfigHAL : public virtual IObject {
   virtual HalSettings GetHalSettings() const = 0;
   virtual int32_t SetHalFlag(uint8_t flag) = 0;
   virtual uint8_t GetHalFlag() const = 0;
-  // Null for a media type that has none.
+  // Null for a media type that has none. Pictures go to the log folder, the others to the working
+  // directory.
   virtual const char* GetDumpFileName(MediaType type) const = 0;
   virtual int32_t GetHalType(MediaType type) const = 0;
   // Milliseconds.
@@ -68,6 +71,7 @@ class CConfigHAL : public virtual CObject, public IConfigHAL {
   int64_t GetStreamStartTime() const override { return mStreamStartTime; }
 
  private:
+  const char* VideoDumpPath() const;
   void SetHalType(MediaType type, int32_t halType);
 
   ZudGeneralConfig* const mpOwner;
@@ -76,6 +80,8 @@ class CConfigHAL : public virtual CObject, public IConfigHAL {
   std::atomic<uint32_t> mConsumerFlags{0};
   std::atomic<int64_t> mFirstPts{-1};
   std::atomic<int64_t> mStreamStartTime{0};
+  mutable std::once_flag mVideoDumpPathMade;
+  mutable std::string mVideoDumpPath;
 
   mutable CMutex mLock;  // guards the rest
   HalSettings mSettings;
