@@ -11,7 +11,7 @@
 #include "libnetcache/tools/mv_clock.h"
 
 namespace {
-constexpr long kReceiveBufferSize = 64 * 1024;
+constexpr long kReceiveBufferSize = 128 * 1024;
 
 int32_t ResultOfStatus(int32_t status) {
   static constexpr std::pair<int32_t, DL_Result> kNamed[] = {

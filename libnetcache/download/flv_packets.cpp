@@ -15,6 +15,8 @@ constexpr size_t kTagTrailerSize = 4;
 // How far sound and pictures may be out of order, and how far back a live server's key frame lies.
 constexpr int64_t kInterleaveMs = 1000;
 constexpr int64_t kLiveRepeatMs = 20'000;
+// Some servers go on at the key frame after the time asked for. What comes twice is dropped.
+constexpr int64_t kResumeLeadMs = 10'000;
 
 uint32_t ReadBigEndian(std::string_view bytes) {
   uint32_t value = 0;
@@ -52,6 +54,11 @@ FlvPackets::FlvPackets(const DL_ChunkHeader& start, Sink sink)
       mPosition{start.stream, std::max(start.chunkIndex, 0), std::max<int64_t>(start.timestamp, 0)},
       mNeedsFileHeader(start.chunkIndex < 0),
       mCatchingUp(start.stream == kAudio || start.stream == kVideo) {}
+
+int32_t FlvPackets::playFrom() const {
+  const int64_t timeMs = mPosition.timestamp - (mCatchingUp ? kResumeLeadMs : 0);
+  return static_cast<int32_t>(std::clamp<int64_t>(timeMs, 0, INT32_MAX));
+}
 
 void FlvPackets::add(uint8_t type, uint32_t timestamp, std::string_view body) {
   if (type == kAggregate) return addAggregate(timestamp, body);

@@ -24,6 +24,8 @@ class FlvPackets {
 
   FlvPackets(const DL_ChunkHeader& start, Sink sink);
 
+  // The time in ms that the server should be asked to play from.
+  int32_t playFrom() const;
   // A recording is sent again from a key frame before the start, however far that is.
   void setRecorded(bool recorded) { mRecorded = recorded; }
   // Messages of other types are ignored.

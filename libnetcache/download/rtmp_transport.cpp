@@ -7,7 +7,6 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <memory>
@@ -54,9 +53,8 @@ class RtmpSession {
   RtmpSession(int socket, const DLRequest& request, const RtmpListener& listener)
       : mSocket(socket),
         mUrl(request.url),
-        mStart(RtmpStartOf(request.headers)),
         mListener(listener),
-        mPackets(mStart, listener.onPacket) {
+        mPackets(RtmpStartOf(request.headers), listener.onPacket) {
     if (mRtmp) RTMP_Init(mRtmp.get());
   }
   ~RtmpSession() {
@@ -73,7 +71,7 @@ class RtmpSession {
     if (mUrl.find(' ') != mUrl.npos) return CURLE_URL_MALFORMAT;
     if (!mRtmp) return CURLE_OUT_OF_MEMORY;
     if (!RTMP_SetupURL(mRtmp.get(), mUrl.data())) return CURLE_URL_MALFORMAT;
-    mRtmp->Link.seekTime = static_cast<int>(std::clamp<int64_t>(mStart.timestamp, 0, INT32_MAX));
+    mRtmp->Link.seekTime = mPackets.playFrom();
 
     // librtmp closes its descriptor whenever it likes; ours stays valid for interrupt().
     mRtmp->m_sb.sb_socket = fcntl(mSocket, F_DUPFD_CLOEXEC, 0);
@@ -126,7 +124,6 @@ class RtmpSession {
 
   const int mSocket;
   std::string mUrl;  // librtmp points into it
-  const DL_ChunkHeader mStart;
   const RtmpListener& mListener;
   FlvPackets mPackets;
   const std::unique_ptr<RTMP, decltype(&RTMP_Free)> mRtmp{RTMP_Alloc(), RTMP_Free};
