@@ -38,6 +38,8 @@ namespace services {
 
 // Client and daemon
 inline constexpr Service kPlayInfo{"play_info", true};
+inline constexpr Service kVideoPage{"video_page"};
+inline constexpr Service kClientWeb{"client_web"};
 
 // Daemon
 
