@@ -7,26 +7,8 @@ namespace {
 
 constexpr const char* kTag = "manager_actions";
 
-// Passes everything on to the cache that is set at the time.
-class ProcessNetCache : public NetCacheControl {
- public:
-  void Set(NetCacheControl* cache) { mpCache = cache ? cache : &mNone; }
-
-  void ReportAddresses(int32_t id) override { mpCache.load()->ReportAddresses(id); }
-  void SwitchIp(int32_t id, int32_t level) override { mpCache.load()->SwitchIp(id, level); }
-  void SwitchCdnToP2p(int32_t id) override { mpCache.load()->SwitchCdnToP2p(id); }
-  void SetMaxTaskNum(int32_t id, int32_t tasks) override {
-    mpCache.load()->SetMaxTaskNum(id, tasks);
-  }
-  bool IsDownloading(int32_t id) override { return mpCache.load()->IsDownloading(id); }
-
- private:
-  NetCacheControl mNone;
-  std::atomic<NetCacheControl*> mpCache{&mNone};
-};
-
 struct Process {
-  ProcessNetCache cache;
+  NetCacheControl cache;
   std::mutex lock;  // guards the manager
   std::unique_ptr<CManagerActions> manager;
 };
@@ -55,8 +37,6 @@ void CManagerActions::DeleteInstance() {
   const std::scoped_lock lock(TheProcess().lock);
   TheProcess().manager.reset();
 }
-
-void CManagerActions::SetNetCache(NetCacheControl* cache) { TheProcess().cache.Set(cache); }
 
 CManagerActions::CManagerActions(std::function<int64_t()> now, NetCacheControl* cache)
     : mServices{std::move(now), cache, std::bind_front(&CManagerActions::GetPropertyLocal, this)} {

@@ -18,9 +18,6 @@ class CManagerActions {
   static CManagerActions* CreateInstance();
   // Not while anybody still uses it.
   static void DeleteInstance();
-  // The cache that the one of the process steers, also when that exists already. It must stay
-  // alive; null stands for none.
-  static void SetNetCache(NetCacheControl* cache);
 
   // `now` gives milliseconds above 0.
   CManagerActions(std::function<int64_t()> now, NetCacheControl* cache);
