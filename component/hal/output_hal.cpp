@@ -1,7 +1,7 @@
 #include "component/hal/output_hal.h"
 
 #include "osal/zud_log.h"
-#include "rezav/config/config.h"
+#include "rezav/config/app_reporter.h"
 
 void* CHAL::QueryInterface(const InterfaceId& id) {
   return Answer<IObject, CHAL, IOutputHAL>(this, id);
@@ -21,12 +21,7 @@ int32_t CHAL::AvoidDeviceDelay() {
 }
 
 int32_t CHAL::PostAppMsg(SMsg& message) {
-  AppMsgProc* const proc = mpCreator->GetPointer<AppMsgProc>("app msg report proc");
-  void* const context = mpCreator->GetPointer<void>("app msg report context");
-  if (!proc || !context) {
-    ZudLogPrint(LOG_ERROR, kNoTag, "CHAL::PostAppMsg invalid post param!");
-    return ME_FAILED;
-  }
-  proc(context, message);
-  return ME_OK;
+  if (AppReporter::Of(*mpCreator).Post(message)) return ME_OK;
+  ZudLogPrint(LOG_ERROR, kNoTag, "CHAL::PostAppMsg invalid post param!");
+  return ME_FAILED;
 }
