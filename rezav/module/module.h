@@ -20,6 +20,15 @@ enum ModuleFlag : uint32_t {
   EFLAG_MODULE_TRACK_SWITCH = 1,
 };
 
+// What the quality monitor asks with GetModuleParam. Counts are running totals.
+enum ModuleParamKind : int32_t {
+  MODULE_PARAM_AV_UNSYNC = 1,          // video consumer: pictures out of step with the sound
+  MODULE_PARAM_VIDEO_DECODE = 4,       // frames decoded, packets taken
+  MODULE_PARAM_AUDIO_DECODE = 5,       // the same
+  MODULE_PARAM_HARDWARE = 6,           // video decoder: 1 or 0
+  MODULE_PARAM_SAMPLES_PER_FRAME = 7,  // audio decoder
+};
+
 using MediaCounts = std::map<MediaType, int32_t>;
 
 // Filled by the module's Construct. After that only the flags change.
