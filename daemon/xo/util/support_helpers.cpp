@@ -1,12 +1,12 @@
 #include "daemon/xo/util/support_helpers.h"
 
 #define ZLIB_CONST
+#include <regex.h>
 #include <sys/utsname.h>
 #include <syslog.h>
 #include <zlib.h>
 
 #include <climits>
-#include <regex>
 
 #include "daemon/xo/util/encodings.h"
 
@@ -53,8 +53,13 @@ std::string SystemInfor::sysVersion() {
 }
 
 std::string SystemInfor::versionIn(const std::string& text) {
-  for (const char* form : {R"(\d+\.\d+\.\d+)", R"(\d+\.\d+)"}) {
-    if (std::smatch found; std::regex_search(text, found, std::regex(form))) return found.str();
+  for (const char* form : {"[0-9]+[.][0-9]+[.][0-9]+", "[0-9]+[.][0-9]+"}) {
+    regex_t pattern;
+    if (regcomp(&pattern, form, REG_EXTENDED) != 0) continue;
+    regmatch_t match{};
+    const bool found = regexec(&pattern, text.c_str(), 1, &match, 0) == 0;
+    regfree(&pattern);
+    if (found) return text.substr(match.rm_so, match.rm_eo - match.rm_so);
   }
   return "0.0.0";
 }
