@@ -72,7 +72,7 @@ void CConfigEnvContext::ReadEnabledMedia() {
 }
 
 int32_t CConfigEnvContext::PromoteNextSource() {
-  mSource.module = std::exchange(mNextSource.module, nullptr);
+  mSource.module = mNextSource.module.exchange(nullptr);
   mSource.url = mNextSource.url.substr(0, SourceContext::kMaxUrlLength);
   mSource.options = mNextSource.options;
   return ME_OK;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <string>
 
 #include "rezav/base/records.h"
@@ -13,7 +14,8 @@ struct SourceContext {
   static constexpr size_t kMaxUrlLength = 8191;
 
   std::string url{};
-  IObject* module = nullptr;  // its sourcer; in the next context it means that a source is queued
+  // Its sourcer; in the next context it means that a source is queued. Any thread may read this.
+  std::atomic<IObject*> module{nullptr};
   AMessage options{};
 };
 

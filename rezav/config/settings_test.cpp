@@ -94,7 +94,8 @@ TEST_F(Settings, TheNetPolicyDecidesWhichAdaptionsAreFollowed) {
 }
 
 TEST_F(Settings, ThePromotedSourceIsNoLongerQueued) {
-  *environment->GetNextSourceContext() = {"next.mp4", config.get()};
+  environment->GetNextSourceContext()->url = "next.mp4";
+  environment->GetNextSourceContext()->module = config.get();
   environment->GetNextSourceContext()->options.setInt32("fmp4_in_hls", 1);
   environment->PromoteNextSource();
   EXPECT_EQ(environment->GetSourceContext()->url, "next.mp4");
