@@ -7,6 +7,9 @@
 #include "rezav/module/decoder.h"
 #include "rezav/module/sourcer.h"
 
+// Logs a module's state and how full its pipes are.
+void DumpModule(const CPipeAble& module, int32_t state, uint32_t pendingFlags);
+
 // A whole module: a thread, pipes and one of the three bases. A concrete module adds Construct
 // (CActiveObject::Construct, DescribeModule, then the base's own), OnRun, ProcessCmd and ForceStop.
 template <class Base>
@@ -23,6 +26,7 @@ class CActiveModule : public CActiveObject, public CPipeAble, public Base {
     this->StopListening();
     CActiveObject::Delete();
   }
+  void Dump() override { DumpModule(*this, mState, mPending.flags); }
 
   int32_t SendModuleCmd(SCmd cmd, bool wait) override {
     return wait ? SendCmd(std::move(cmd)) : PostCmd(std::move(cmd));
