@@ -1,0 +1,34 @@
+#pragma once
+
+#include <atomic>
+
+#include "rezav/filter/general_filter.h"
+
+// Makes the best consumer for each decoder that it is told of, and notes for the engine how far its
+// consumers are: first sync, end of stream.
+class CGeneralConsumerFilter : public CGeneralFilter {
+ public:
+  static Owned<CGeneralConsumerFilter> Create(IMsgSink* engine, ZudGeneralConfig* config) {
+    return CreateObject<CGeneralConsumerFilter>(engine, config);
+  }
+  CGeneralConsumerFilter(IMsgSink* engine, ZudGeneralConfig* config);
+
+  // MSG_CANDOSEEK goes on with this filter, an IObject*, as "msg post filter".
+  int32_t MsgProc(SMsg& msg) override;
+
+ private:
+  void OnPipeCmd() override { mState = STATE_BUFFER; }
+  void ProcessKeptCmd() override { ProcessFilterCmd(); }
+  int32_t ProcessOwnCmd(SCmd& cmd) override;
+
+  int32_t ProcessFilterCmd();
+  // Returns the answer for the decoder filter.
+  int32_t AcceptModule();
+
+  void OnFirstSync(const SMsg& msg);
+  // Has playback begin without the others when they have kept this consumer waiting.
+  void CheckFirstSync(SMsg& msg);
+  bool AllConsumersSynced() const;
+
+  std::atomic<int32_t> mSyncCount{-1};  // tells a check whether a later first sync has outdated it
+};
