@@ -28,6 +28,15 @@ std::string chg_str_len(std::string text, int n) {
   return text;
 }
 
+int split(const std::string& text, std::vector<std::string>& parts, const std::string& delimiters) {
+  int count = 0;
+  for (size_t end = 0, at; (at = text.find_first_not_of(delimiters, end)) != text.npos; ++count) {
+    end = text.find_first_of(delimiters, at);
+    parts.push_back(text.substr(at, end - at));
+  }
+  return count;
+}
+
 }  // namespace xo::utils
 
 namespace xo {

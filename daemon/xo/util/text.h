@@ -5,6 +5,7 @@
 #include <ctime>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace xo::utils {
 
@@ -17,6 +18,9 @@ char* to_upper(char* text, size_t len);
 
 /// Cut, or filled up with "0", to `n` characters; unchanged when `n` is not positive.
 std::string chg_str_len(std::string text, int n);
+
+/// Appends the runs of characters between the delimiters, none empty, and returns their number.
+int split(const std::string& text, std::vector<std::string>& parts, const std::string& delimiters);
 
 /// 0 unless the whole text is one decimal number of that type.
 template <class Number>
