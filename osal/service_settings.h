@@ -42,6 +42,12 @@ inline constexpr Service kVideoPage{"video_page"};
 inline constexpr Service kClientWeb{"client_web"};
 
 // Daemon
+inline constexpr Service kOldPlaylist{"old_playlist", true};
+inline constexpr Service kOldFlashPath{"old_flash_path"};
+inline constexpr Service kVideoPages{"video_pages"};
+inline constexpr Service kSisterItemInfo{"sister_item_info"};
+inline constexpr Service kSisterSite{"sister_site"};
+inline constexpr Service kSisterFlashPath{"sister_flash_path"};
 
 // Client
 
@@ -50,6 +56,19 @@ inline constexpr Service kClientWeb{"client_web"};
 namespace service_keys {
 
 // Daemon
+inline constexpr ServiceKey kSisterItemInfoKey{"sister_item_info_key", "4e2a6c1f0d93b7a5"};
+// The old playlist service's DES keys of 8 characters, by their type, and how it scrambles file
+// ids.
+inline constexpr ServiceKey kPlaylistKeys11[] = {{"playlist_key_11_first", "r4Tq8mLw"},
+                                                 {"playlist_key_11_second", "Zc2vN7hd"}};
+inline constexpr ServiceKey kPlaylistKeys13[] = {{"playlist_key_13_first", "b9XeK3su"},
+                                                 {"playlist_key_13_second", "Gj6pW1yf"}};
+inline constexpr ServiceKey kPlaylistKeys16[] = {{"playlist_key_16_first", "n5HaD0tk"},
+                                                 {"playlist_key_16_second", "Vx7gR2qe"}};
+inline constexpr ServiceKey kFileIdAlphabet{
+    "file_id_alphabet", "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz+-.=_~"};
+inline constexpr ServiceKey kFileIdMultiplier{"file_id_multiplier", "25173"};
+inline constexpr ServiceKey kFileIdAddend{"file_id_addend", "13849"};
 // Goes out in place of a client key when the signing library gives none.
 inline constexpr ServiceKey kFallbackClientKey{
     "fallback_client_key",

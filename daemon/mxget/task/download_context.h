@@ -54,6 +54,8 @@ class download_context : public std::enable_shared_from_this<download_context> {
   /// Whether the task counts against the limit of concurrent tasks.
   bool has_run_permit() const;
   bool should_terminate() const { return m_status == DL_SUCCEEDED; }
+  /// Whether the task is being deleted.
+  bool stopped() const { return m_stopped; }
   /// Whether the source may begin a transfer now.
   bool may_download() const;
 

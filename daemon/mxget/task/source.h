@@ -102,6 +102,11 @@ class source : public download_context_closure {
 
   State state() const { return m_state; }
   void state(State state) { m_state = state; }
+  /// Ends OPENING, unless the source has failed meanwhile.
+  void end_opening(State outcome) {
+    State opening = OPENING;
+    m_state.compare_exchange_strong(opening, outcome);
+  }
 
   std::string temp_folder() const;
   void temp_folder(const std::string& path);

@@ -45,6 +45,7 @@ struct source_async_read_ctx : source_async_context {
   int64_t rd = 0;     // of the next byte to arrive
   std::string real_uri;
   bool got_first_data = false;
+  int redirections = 0;  // on the way to `real_uri`
 };
 
 struct source_async_close_ctx : source_async_context {};

@@ -1,0 +1,105 @@
+// The finished film: its name, and the merge as the task sees it.
+
+#include <algorithm>
+
+#include "daemon/mxget/merge/post_processing.h"
+#include "daemon/mxget/merge/store_name.h"
+#include "daemon/mxget/source/source_log.h"
+#include "daemon/mxget/source/source_mx_resource_base.h"
+#include "daemon/mxget/task/download_context.h"
+#include "daemon/xo/util/encodings.h"
+#include "daemon/xo/util/files.h"
+
+namespace mxget {
+namespace {
+
+// The name is a video's title, never a path.
+std::string without_separators(std::string title) {
+  std::ranges::replace_if(
+      title, [](char c) { return c == '/' || c == '\\' || c == '\0'; }, '_');
+  return title;
+}
+
+void log_outcome(const char* text) {
+  logger().log(LM_INFO, "[source_mx_resource_base::post_processing] %s\n", text);
+}
+
+}  // namespace
+
+bool source_mx_resource_base::take_common_key(const query_item& item) {
+  const auto& [key, value] = item;
+  if (key == "st") desired_quality(value);
+  if (key == "cf") suffix(value);
+  if (key == "tf") temp_folder(xo::utils::urldecode(value, true));
+  if (key == "ovwf") overwrite_existing_destfile(value);
+  if (key != "sn" || store_name(without_separators(xo::utils::urldecode(value, true))) >= 0) {
+    return true;
+  }
+  state(FAILED);
+  return false;
+}
+
+int source_mx_resource_base::post_processing(bool post) {
+  const unsigned cancellations = mCancellations;
+  if (!post) {
+    merge(cancellations);
+  } else if (const auto owner = task()) {
+    owner->status(DL_MEDIA_MERGING);
+    host().post_to_merge(
+        [self = shared_from_this(), cancellations] { self->merge(cancellations); });
+  }
+  return 0;
+}
+
+std::string source_mx_resource_base::choose_destination() {
+  std::unique_lock lock(mLock);
+  for (const std::string& name :
+       {store_name(), without_separators(mVideo.title), without_separators(mEvid)}) {
+    if (mGivenName.empty()) mGivenName = name;
+  }
+  const std::string name = mGivenName;
+  lock.unlock();
+
+  const std::string path = final_store_path(name, suffix(), overwrite_existing_destfile());
+  replace_store_name(path);
+  return path;
+}
+
+void source_mx_resource_base::merge(unsigned cancellations) {
+  const auto owner = task();
+  // A pause and a start during a copy, which can't be stopped, bring a second job.
+  if (!owner || owner->status() == DL_SUCCEEDED) return;
+  const auto cancelled = [&] {
+    return mCancellations != cancellations || owner->status() == DL_PAUSED;
+  };
+  const auto fail = [&](const char* why) {
+    if (!cancelled() && owner->change_status(DL_MEDIA_MERGING, DL_MEDIA_MERGE_FAILED)) {
+      log_outcome(why);
+    }
+  };
+
+  log_outcome("begin merge");
+  const std::string dest = choose_destination();
+  std::vector<std::string> files;
+  segment_swap_filenames(files);
+  if (files.empty()) return fail("no segment");
+
+  const int result = merge_segments(files, dest, cancelled);
+  if (result == kMergeNotStored) {
+    const std::scoped_lock lock(mLock);
+    mUnstored = dest + ".tmp";
+  }
+  if (owner->stopped()) {
+    if (result == kMergeDone) xo::utils::filesystem_remove(dest);
+    if (result == kMergeNotStored) clear();
+    return;
+  }
+  if (result == kMergeStopped) return;
+  if (result != kMergeDone) return fail("merge fail");
+  // Even when paused by now: the segments are gone, so there is nothing left to start.
+  owner->status(DL_MEDIA_MERGED);
+  owner->status(DL_SUCCEEDED);
+  log_outcome("merge ok");
+}
+
+}  // namespace mxget
