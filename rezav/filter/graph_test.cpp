@@ -12,6 +12,7 @@
 
 using support::waitUntil;
 using testing::ElementsAre;
+using testing::Field;
 
 namespace {
 constexpr int32_t kEndless = 1'000'000;
@@ -289,6 +290,51 @@ TEST(Graph, AnAcceptWaitsForRoomInItsPipe) {
   pipe->SetListenerMainQ(reader->GetMainQueue());
   pipe->ReleaseBuffer(record);
   EXPECT_TRUE(waitUntil([&] { return graph.Pipeline(MEDIA_VIDEO) != nullptr; }));
+}
+
+TEST(Graph, AJumpOfThePicturesAloneEndsTheirFollowingTheClock) {
+  FakeFilm film({.units = kEndless});
+  FilterGraph graph;
+  ASSERT_TRUE(Plays(graph, film));
+  const auto* timeStamps = Query<IConfigTimeStamp>(graph.config.get());
+  const int32_t before = timeStamps->GetAVSyncPolicy();
+  SMsg jump(MSG_SOURCE_PTS_JUMP);
+  jump.param.setInt32("media_type", MEDIA_VIDEO);
+  graph.sourcer->PostMsg(jump);
+  ASSERT_TRUE(waitUntil([&] { return graph.Messages(MSG_CHECK_SOURCE_PTS_JUMP).size() == 1; }));
+  EXPECT_NE(timeStamps->GetAVSyncPolicy(), before);
+}
+
+TEST(Graph, TheSourcerIsToldOfPictureTracksAndANewAddress) {
+  struct Listener : CModuleSourcer {
+    using CModuleSourcer::CModuleSourcer;
+    int32_t SendModuleCmd(SCmd cmd, bool) override {
+      told.push_back(std::move(cmd));
+      return ME_OK;
+    }
+    std::vector<SCmd> told;
+  };
+  FilterGraph graph;
+  const auto module = std::make_shared<Listener>(ModuleRequest());
+  graph.modules->AddModule(graph.sourcer, module);
+  SCmd select;
+  select.mediaType = MEDIA_VIDEO;
+  select.param.setInt32("track", 3);
+  for (const int32_t extra : {0, 1}) {
+    select.param.setInt32("extra", extra);
+    graph.sourcer->SelectTrack(module.get(), select);
+  }
+  graph.sourcer->ChangeSource(module.get(), "other.mp4", nullptr);
+
+  ASSERT_THAT(module->told, ElementsAre(Field(&SCmd::code, CMD_ENABLE_TRACK),
+                                        Field(&SCmd::code, CMD_DISABLE_TRACK),
+                                        Field(&SCmd::code, CMD_CHANGE_MODULE_SOURCE)));
+  int32_t track = kNoTrack;
+  module->told[1].param.findInt32("disable track", &track);
+  EXPECT_EQ(track, 3);
+  const char* uri = nullptr;
+  module->told[2].param.findPointer("uri", &uri);
+  EXPECT_STREQ(uri, "other.mp4");
 }
 
 TEST(Graph, AForcedStopEndsABlockedSourcerAndAQueuedOne) {
