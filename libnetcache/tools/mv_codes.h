@@ -86,7 +86,10 @@ enum MVInfoCode : int32_t {
   MV_INFO_OPENED = 1005,           // "upload current index", "isCDN", "upload cdn url"
   MV_INFO_CDN_SWITCH = 1006,
   MV_INFO_PRELOAD_HIT = 1007,
-  MV_INFO_PRELOAD_RESULT = 1009,  // "result"
+  MV_INFO_PRELOAD_RESULT = 1009,   // "result"
+  MV_INFO_DOWNLOAD_FAILED = 1016,  // or was broken off; another try may follow
+  MV_INFO_NEW_CONNECTION = 1017,
+  MV_INFO_SWITCH_IP = 1018,  // "switch_ip_slice_info"
   MV_INFO_JITTER = 1031,
   MV_INFO_DOWNLOAD_URL = 1032,  // "netcache_cur_download_url"
   MV_INFO_SUB_ERROR = 1035,     // "sub_error_code"

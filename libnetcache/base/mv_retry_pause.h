@@ -1,0 +1,32 @@
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+
+// The growing pause between tries that fail. A worker spends it waiting on its message queue:
+//   handle(mMessages.getMessage(pause.left()));
+//   if (pause.isOver()) startDownload();
+// One thread.
+class MVRetryPause {
+ public:
+  using Clock = std::chrono::steady_clock;
+  static constexpr std::chrono::milliseconds kFirst{100};
+  static constexpr std::chrono::milliseconds kLongest{2000};
+
+  // After a failure: twice as long as the last one.
+  void begin(Clock::time_point now = Clock::now()) {
+    mEnd = now + mNext;
+    mNext = std::min(2 * mNext, kLongest);
+  }
+  // When data has arrived.
+  void reset() { *this = {}; }
+
+  Clock::duration left(Clock::time_point now = Clock::now()) const {
+    return std::max(mEnd - now, Clock::duration::zero());
+  }
+  bool isOver(Clock::time_point now = Clock::now()) const { return now >= mEnd; }
+
+ private:
+  std::chrono::milliseconds mNext = kFirst;
+  Clock::time_point mEnd;
+};
