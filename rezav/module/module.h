@@ -25,7 +25,7 @@ enum ModuleParamKind : int32_t {
   MODULE_PARAM_AV_UNSYNC = 1,          // video consumer: pictures out of step with the sound
   MODULE_PARAM_VIDEO_DECODE = 4,       // frames decoded, packets taken
   MODULE_PARAM_AUDIO_DECODE = 5,       // the same
-  MODULE_PARAM_HARDWARE = 6,           // video decoder: 1 or 0
+  MODULE_PARAM_HARDWARE = 6,           // video decoder: 1 in software, 2 in hardware
   MODULE_PARAM_SAMPLES_PER_FRAME = 7,  // audio decoder
 };
 
