@@ -48,6 +48,8 @@ inline constexpr Service kVideoPages{"video_pages"};
 inline constexpr Service kSisterItemInfo{"sister_item_info"};
 inline constexpr Service kSisterSite{"sister_site"};
 inline constexpr Service kSisterFlashPath{"sister_flash_path"};
+inline constexpr Service kStatistics{"statistics"};
+inline constexpr Service kAnalytics{"analytics"};
 
 // Client
 
@@ -74,6 +76,15 @@ inline constexpr ServiceKey kFallbackClientKey{
     "fallback_client_key",
     "94507DB94D5FBBA09C2B5F143633BEF4789B4E64CBF176BCDD651CDF26D11D90"
     "46E87F238FD59D9512CBC639D4DEB75D6B8FF4128A5FCF58F23133C26D86289F"};
+// Without it, no text of a crash is sent.
+inline constexpr ServiceKey kCrashAppKey{"crash_app_key"};
+// For the analytics collector's URL, and already encoded for it.
+inline constexpr ServiceKey kRestAppKey{"rest_app_key", "68072315"};
+inline constexpr ServiceKey kRestSignature{"rest_signature"};
+inline constexpr ServiceKey kRestDeviceToken{"rest_device_token", "Q%2Bm4tewz31PKBLS%2BhaX8RCTd"};
+// 1024 characters and a number, as that collector has them. Unset, records have no dictionary.
+inline constexpr ServiceKey kRestDictionary{"rest_dictionary"};
+inline constexpr ServiceKey kRestDictionaryDistance{"rest_dictionary_distance"};
 
 // Client
 // The name of the host that sends media requests on to a content server; none when empty.
