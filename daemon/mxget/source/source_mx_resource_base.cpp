@@ -129,7 +129,9 @@ void source_mx_resource_base::schedule_soon() {
   host().post_to_main([self = shared_from_this()] {
     const auto owner = self->task();
     // Opening stays with the ticks, which pace its attempts.
-    if (owner && owner->may_download() && self->state() == OPENED) self->timer(0);
+    if (!owner || !owner->may_download() || self->state() != OPENED) return;
+    self->timer(0);
+    if (self->state() == FETCHED) owner->follow_source();
   });
 }
 

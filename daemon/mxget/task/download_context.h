@@ -36,6 +36,8 @@ class download_context : public std::enable_shared_from_this<download_context> {
 
   /// The step of every second; does nothing for another interval than 1000.
   virtual int timer(int64_t milliseconds);
+  /// Takes the status from the source's state, as each step does. For the main pool.
+  void follow_source();
   virtual int dump(std::vector<std::string>& words, std::ostream& out);
 
   /// Both answer kNotNow when the status doesn't allow them.
@@ -98,7 +100,6 @@ class download_context : public std::enable_shared_from_this<download_context> {
  private:
   explicit download_context(task_host& host) : m_host(host) {}
 
-  void follow_source();
   void begin_download();
 
   task_host& m_host;
