@@ -1,0 +1,131 @@
+#include "sdk/http/network_thread.h"
+
+#include <sys/eventfd.h>
+
+#include <QCoreApplication>
+#include <QSocketNotifier>
+
+#include <utility>
+
+namespace http {
+namespace {
+
+// How soon a cancellation or a time-out is noticed.
+constexpr int kBusyPollMs = 100;
+constexpr int kIdlePollMs = 3'600'000;
+
+}  // namespace
+
+NetworkThread& NetworkThread::instance() {
+  static auto* thread = new NetworkThread;
+  return *thread;
+}
+
+NetworkThread::NetworkThread()
+    : mFinishedEvent(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK | EFD_SEMAPHORE)) {
+  curl_share_setopt(mJar, CURLSHOPT_SHARE, CURL_LOCK_DATA_COOKIE);
+  curl_easy_setopt(mJarHandle.get(), CURLOPT_SHARE, mJar);
+  QMetaObject::invokeMethod(qApp, [this] {
+    auto* notifier = new QSocketNotifier(mFinishedEvent, QSocketNotifier::Read, qApp);
+    // Queued: a callback may run an event loop of its own, as a dialog does.
+    QObject::connect(notifier, &QSocketNotifier::activated, notifier, [this] {
+      eventfd_t one = 0;
+      while (eventfd_read(mFinishedEvent, &one) == 0) {
+        QMetaObject::invokeMethod(
+            qApp, [this] { reportFinished(); }, Qt::QueuedConnection);
+      }
+    });
+  });
+  mThread = std::thread([this] { run(); });
+  qAddPostRoutine([] { instance().stop(); });
+}
+
+void NetworkThread::start(std::unique_ptr<Transfer> transfer) { give(std::move(transfer)); }
+
+void NetworkThread::changeCookies(std::string line) { give(std::move(line)); }
+
+void NetworkThread::give(Order order) {
+  {
+    const std::lock_guard lock(mLock);
+    mOrders.push_back(std::move(order));
+  }
+  curl_multi_wakeup(mMulti);
+}
+
+void NetworkThread::stop() {
+  {
+    const std::lock_guard lock(mLock);
+    mStopping = true;
+  }
+  curl_multi_wakeup(mMulti);
+  mThread.join();
+}
+
+void NetworkThread::reportFinished() {
+  std::unique_lock lock(mLock);
+  const std::unique_ptr<Transfer> transfer = std::move(mFinished.front());
+  mFinished.pop_front();
+  lock.unlock();
+  transfer->report();
+}
+
+void NetworkThread::run() {
+  while (takeOrders()) {
+    int running = 0;
+    curl_multi_perform(mMulti, &running);
+    closeEnded();
+    curl_multi_poll(mMulti, nullptr, 0, mOpen.empty() ? kIdlePollMs : kBusyPollMs, nullptr);
+  }
+  while (!mOpen.empty()) close(mOpen.begin()->first, CURLE_ABORTED_BY_CALLBACK);
+}
+
+bool NetworkThread::takeOrders() {
+  std::unique_lock lock(mLock);
+  if (mStopping) return false;
+  std::deque<Order> orders = std::exchange(mOrders, {});
+  lock.unlock();
+
+  for (Order& order : orders) {
+    if (const auto* line = std::get_if<std::string>(&order)) {
+      curl_easy_setopt(mJarHandle.get(), CURLOPT_COOKIELIST, line->c_str());
+    } else {
+      open(std::get<std::unique_ptr<Transfer>>(std::move(order)));
+    }
+  }
+  return true;
+}
+
+void NetworkThread::open(std::unique_ptr<Transfer> transfer) {
+  if (!transfer->open(mJar) || curl_multi_add_handle(mMulti, transfer->handle()) != CURLM_OK) {
+    return handBack(std::move(transfer), CURLE_FAILED_INIT);
+  }
+  CURL* handle = transfer->handle();
+  mOpen.emplace(handle, std::move(transfer));
+}
+
+void NetworkThread::closeEnded() {
+  int left = 0;
+  while (const CURLMsg* message = curl_multi_info_read(mMulti, &left)) {
+    if (message->msg == CURLMSG_DONE) close(message->easy_handle, message->data.result);
+  }
+  for (auto next = mOpen.begin(); next != mOpen.end();) {
+    const auto& [handle, transfer] = *next++;
+    if (const CURLcode reason = transfer->reasonToStop()) close(handle, reason);
+  }
+}
+
+void NetworkThread::close(CURL* handle, CURLcode result) {
+  curl_multi_remove_handle(mMulti, handle);
+  handBack(std::move(mOpen.extract(handle).mapped()), result);
+}
+
+void NetworkThread::handBack(std::unique_ptr<Transfer> transfer, CURLcode result) {
+  transfer->close(result);
+  {
+    const std::lock_guard lock(mLock);
+    mFinished.push_back(std::move(transfer));
+  }
+  eventfd_write(mFinishedEvent, 1);
+}
+
+}  // namespace http

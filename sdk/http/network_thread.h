@@ -1,0 +1,54 @@
+#pragma once
+
+#include <deque>
+#include <map>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <variant>
+
+#include "sdk/http/transfer.h"
+
+namespace http {
+
+// Runs all transfers and hands the finished ones to the main loop. It ends with the
+// QCoreApplication; transfers that are open then report nothing.
+class NetworkThread {
+ public:
+  static NetworkThread& instance();
+
+  void start(std::unique_ptr<Transfer> transfer);
+  // A line or a command of libcurl's cookie list.
+  void changeCookies(std::string line);
+
+ private:
+  using Order = std::variant<std::unique_ptr<Transfer>, std::string>;
+
+  NetworkThread();
+  void give(Order order);
+  void stop();
+  void reportFinished();
+
+  // On the network thread.
+  void run();
+  bool takeOrders();
+  void open(std::unique_ptr<Transfer> transfer);
+  void closeEnded();
+  void close(CURL* handle, CURLcode result);
+  void handBack(std::unique_ptr<Transfer> transfer, CURLcode result);
+
+  const xo::utils::CurlHandle mJarHandle = xo::utils::make_curl_handle();  // starts libcurl
+  CURLSH* const mJar = curl_share_init();
+  CURLM* const mMulti = curl_multi_init();
+  const int mFinishedEvent;  // counts mFinished, and wakes the main loop
+  std::map<CURL*, std::unique_ptr<Transfer>> mOpen;
+
+  std::mutex mLock;
+  std::deque<Order> mOrders;
+  std::deque<std::unique_ptr<Transfer>> mFinished;
+  bool mStopping = false;
+
+  std::thread mThread;
+};
+
+}  // namespace http
