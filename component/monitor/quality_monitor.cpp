@@ -279,7 +279,7 @@ int32_t CManagerDaduzarur::getPlayerModuls(Watched& watched) {
   if (!watched.videoDecoder) return Refuse("cant get video decoder!");
   const auto hardware = Ask(*watched.videoDecoder, MODULE_PARAM_HARDWARE, "video decode frames");
   if (!hardware) return ME_FAILED;
-  watched.hardware = hardware->output != 0;
+  watched.hardware = hardware->output == DECODING_HARDWARE;
   ZudLogPrint(LOG_VERBOSE, kTag, "CManagerDaduzarur::video decode type isHw(%d)!",
               watched.hardware);
   watched.audioDecoder = FirstModule(filters, KIND_DECODER, MEDIA_AUDIO);

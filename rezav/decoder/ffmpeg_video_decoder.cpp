@@ -74,7 +74,7 @@ int32_t CModuleFFMpegVideoDecoder::ParseModule(const ModuleRequest& request) {
 }
 
 CModuleFFMpegVideoDecoder::CModuleFFMpegVideoDecoder(const ModuleRequest& request)
-    : CVideoDecoder(kRole, KIND_SOFTWARE, request) {}
+    : CVideoDecoder(kRole, DECODING_SOFTWARE, request) {}
 
 int32_t CModuleFFMpegVideoDecoder::Construct() {
   if (!ZudCheck(mpUpModule != nullptr, "CHECK (mpUpModule != NULL) failed!")) return ME_FAILED;

@@ -5,10 +5,7 @@
 // What the software and the hardware video decoder have in common.
 class CVideoDecoder : public CDecoderLoop {
  public:
-  // What MODULE_PARAM_HARDWARE answers.
-  enum Kind : int32_t { KIND_SOFTWARE = 1, KIND_HARDWARE = 2 };
-
-  CVideoDecoder(const Role& role, Kind kind, const ModuleRequest& request)
+  CVideoDecoder(const Role& role, DecodingKind kind, const ModuleRequest& request)
       : CDecoderLoop(role, request), mKind(kind) {}
 
   int32_t GetModuleParam(int32_t kind, int32_t* first, int32_t* second) override;
@@ -35,5 +32,5 @@ class CVideoDecoder : public CDecoderLoop {
   void NotifyAboutSourcer(SMsg msg);
   void NotifyBitRate();
 
-  const Kind mKind;
+  const DecodingKind mKind;
 };

@@ -32,7 +32,7 @@ int32_t CModuleVTBVideoDecoder::ParseModule(const ModuleRequest& request) {
 }
 
 CModuleVTBVideoDecoder::CModuleVTBVideoDecoder(const ModuleRequest& request)
-    : CVideoDecoder(kRole, KIND_HARDWARE, request) {}
+    : CVideoDecoder(kRole, DECODING_HARDWARE, request) {}
 
 int32_t CModuleVTBVideoDecoder::Construct() {
   ZudLogPrint(LOG_VERBOSE, kTag, "CModuleVTBVideoDecoder Construct!\n");

@@ -25,9 +25,11 @@ enum ModuleParamKind : int32_t {
   MODULE_PARAM_AV_UNSYNC = 1,          // video consumer: pictures out of step with the sound
   MODULE_PARAM_VIDEO_DECODE = 4,       // frames decoded, packets taken
   MODULE_PARAM_AUDIO_DECODE = 5,       // the same
-  MODULE_PARAM_HARDWARE = 6,           // video decoder: 1 in software, 2 in hardware
+  MODULE_PARAM_HARDWARE = 6,           // video decoder: its DecodingKind
   MODULE_PARAM_SAMPLES_PER_FRAME = 7,  // audio decoder
 };
+
+enum DecodingKind : int32_t { DECODING_SOFTWARE = 1, DECODING_HARDWARE = 2 };
 
 using MediaCounts = std::map<MediaType, int32_t>;
 
