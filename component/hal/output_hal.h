@@ -91,7 +91,8 @@ class IOutputHAL : public virtual IObject {
   virtual int32_t SetWaterMarkInfo(const WaterMarkInfo&) { return ME_OK; }
   virtual int32_t PictureShot(const ScreenShotInfo&) { return ME_OK; }
   // Lays drawn subtitles over the picture; see OverlayPicture.
-  virtual int32_t ShowOverlay(std::vector<uint8_t> /*pixels*/, float /*width*/, float /*height*/) {
+  virtual int32_t ShowOverlay(int32_t /*layer*/, std::vector<uint8_t> /*pixels*/, float /*width*/,
+                              float /*height*/) {
     return ME_OK;
   }
 

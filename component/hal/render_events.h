@@ -40,4 +40,5 @@ struct OverlayPicture {
   std::vector<uint8_t> pixels{};  // red, green, blue, straight alpha; none hides the subtitles
   int32_t width = 0;
   int32_t height = 0;
+  int32_t layer = 1;  // one for each subtitle file; a picture replaces only that of its layer
 };

@@ -178,10 +178,11 @@ int32_t CSDLVideoOutHAL::Stop() {
 
 int64_t CSDLVideoOutHAL::GetLatency() { return kLatencyMs; }
 
-int32_t CSDLVideoOutHAL::ShowOverlay(std::vector<uint8_t> pixels, float width, float height) {
+int32_t CSDLVideoOutHAL::ShowOverlay(int32_t layer, std::vector<uint8_t> pixels, float width,
+                                     float height) {
   const Renderer renderer = GetRenderer();
   OverlayPicture picture{std::move(pixels), static_cast<int32_t>(width),
-                         static_cast<int32_t>(height)};
+                         static_cast<int32_t>(height), layer};
   if (renderer.callback) renderer.callback(renderer.context, RENDER_EVENT_OVERLAY, &picture);
   return ME_OK;
 }

@@ -28,7 +28,8 @@ class CSDLVideoOutHAL : public CHAL, public IVideoOutputHAL {
 
   int64_t GetLatency() override;
   int32_t AvoidDeviceDelay() override { return ME_OK; }
-  int32_t ShowOverlay(std::vector<uint8_t> pixels, float width, float height) override;
+  int32_t ShowOverlay(int32_t layer, std::vector<uint8_t> pixels, float width,
+                      float height) override;
   int32_t GetDisplaySize(int32_t* width, int32_t* height) override;
 
  private:
