@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "component/hal/output_hal.h"
 #include "component/manager/component.h"
 #include "rezav/config/manager_interfaces.h"
 
@@ -34,7 +35,7 @@ struct ComponentRecord : ComponentWish {
 
 // Owns the processing components of an engine; they are all made with it. ProcessAudio runs on the
 // audio output's thread, the rest on the engine's.
-class CManagerComponent : public virtual CObject, public IManagerSetup {
+class CManagerComponent : public virtual CObject, public IManagerSetup, public IAudioProcessor {
  public:
   static constexpr ManagerKind kManager = MANAGER_COMPONENT;
 
@@ -63,7 +64,7 @@ class CManagerComponent : public virtual CObject, public IManagerSetup {
   int32_t ConfigureVideoComponents() { return ConfigureComponents(MEDIA_VIDEO); }
 
   // A component that fails does not keep the buffer from the next.
-  int32_t ProcessAudio(CGBuffer& buffer);
+  int32_t ProcessAudio(CGBuffer& buffer) override;
 
   // The registered one that answers best to the name; null when none does.
   Owned<IComponent> CreateComponent(const char* name);
