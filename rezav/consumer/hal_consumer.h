@@ -1,0 +1,38 @@
+#pragma once
+
+#include "component/hal/hal_manager.h"
+#include "component/utils/dump_file.h"
+#include "rezav/consumer/clocked_consumer.h"
+
+// A consumer that hands its records to an output of the HAL manager. Its first record after a start
+// or a reset is reported, and it then waits for CMD_BEGIN_PLAYBACK, so that all start together.
+class CHALConsumer : public CClockedConsumer {
+ public:
+  using CClockedConsumer::CClockedConsumer;
+  ~CHALConsumer() override;
+
+  void Delete() override;
+
+ protected:
+  // What an output consumer bids, given whether it can serve the decoder before it.
+  static int32_t Rate(const ModuleRequest& request, bool servesDecoder);
+
+  int32_t ConstructBases();
+  void OpenDumpFile(const char* path);
+  void LogStep(const char* operation, const char* step) const;
+
+  int32_t ProcessOwnCmd(SCmd& cmd) override;
+  void DoPause() override;
+  void DoResume() override;
+  void DoFlush() override;
+  void DoStop() override;
+  // Playback was begun before this consumer had a first record.
+  virtual void OnForcedBegin() {}
+  void ReportFirstSync(int64_t pts);
+
+  CManagerHAL* mpOutputs = nullptr;
+  Owned<CFileWriter> mpDumpWriter;  // null unless the dump option asks for it
+
+ private:
+  void BeginOutput();
+};
