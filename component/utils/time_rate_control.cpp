@@ -11,6 +11,7 @@ namespace {
 
 constexpr auto kShortWait = 100ms;
 constexpr auto kLongWait = 500ms;
+constexpr auto kOutputDelay = 167ms;  // the most by which sound is heard after it was handed out
 constexpr int64_t kFarAheadTicks = 5 * kTicksPerSecond;
 constexpr int64_t kVeryLateTicks = 2 * kTicksPerSecond;
 constexpr int32_t kMaxLateWaits = 60;
@@ -109,8 +110,12 @@ TimeRateControl::State TimeRateControl::Pace(int64_t lateness, bool forced) {
 
 void TimeRateControl::PaceEarly(int64_t ticksAhead) {
   Microseconds wait(ticksAhead * 100 / 9);
-  if (wait > 4 * mInterval) wait = 4 * mInterval + (wait - 4 * mInterval) / 4;
-  mTimer.sleep(std::min<Microseconds>(wait, kShortWait));
+  // The next frame is waited for. Further ahead, the clock or the time stamps may have jumped.
+  if (wait > std::min<Microseconds>(mInterval + kOutputDelay, kLongWait)) {
+    if (wait > 4 * mInterval) wait = 4 * mInterval + (wait - 4 * mInterval) / 4;
+    wait = std::min<Microseconds>(wait, kShortWait);
+  }
+  mTimer.sleep(wait);
 }
 
 // That far behind, the clock has probably jumped: don't race through the film at once.

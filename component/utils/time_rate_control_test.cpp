@@ -35,7 +35,7 @@ TEST_F(RateControl, WaitsForEarlyFramesAndDropsLateOnes) {
   } cases[] = {{-4500, false, ME_OK, 50ms},         {-27000, false, ME_OK, 100ms},
                {28800, false, ME_OK, 0ms},          {28801, false, ME_DROP_LATE, 0ms},
                {180001, false, ME_DROP_LATE, 40ms}, {-450000, false, ME_DROP_LATE, 40ms},
-               {900000, true, ME_OK, 40ms}};
+               {900000, true, ME_OK, 40ms},         {-18000, false, ME_OK, 200ms}};
   for (const auto& c : cases) {
     const auto before = now;
     EXPECT_EQ(Step(c.lateness, c.forced).result, c.result) << c.lateness;
