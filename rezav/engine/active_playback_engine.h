@@ -5,6 +5,7 @@
 
 #include "rezav/engine/engine_controls.h"
 
+class CGeneralConsumerFilter;
 class CGeneralDecoderFilter;
 class CGeneralSourcerFilter;
 class CManagerDaduzarur;
@@ -180,6 +181,7 @@ class CActivePlaybackEngine : public CEngineControls {
   int32_t HandleMsgFirstFrame(SMsg& msg);
   int32_t HandleMsgUnderflow(SMsg& msg);
   int32_t HandleMsgBufferDone(SMsg& msg);
+  void SetClockToFirstSound();
   void BeginPlayback(int64_t forceTime);
 
   // engine_recovery.cpp
@@ -207,8 +209,8 @@ class CActivePlaybackEngine : public CEngineControls {
   sp<CGeneralSourcerFilter> mpSourcer;
   sp<CGeneralDecoderFilter> mpDecoderVideo;
   sp<CGeneralDecoderFilter> mpDecoderAudio;
-  sp<IFilter> mpConsumerVideo;
-  sp<IFilter> mpConsumerAudio;
+  sp<CGeneralConsumerFilter> mpConsumerVideo;
+  sp<CGeneralConsumerFilter> mpConsumerAudio;
 
   // Guards the flags. Buffering changes them and the state in one step, and pauses or resumes the
   // graph after it: commands that rely on the step are served later on the same thread.

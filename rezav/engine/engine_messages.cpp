@@ -7,6 +7,7 @@
 #include "rezav/engine/active_playback_engine.h"
 #include "rezav/engine/engine_log.h"
 #include "rezav/engine/message_items.h"
+#include "rezav/filter/consumer_filter.h"
 
 namespace {
 constexpr int64_t kNoForceTime = -1;
@@ -131,9 +132,21 @@ int32_t CActivePlaybackEngine::HandleMsgFirstSync(SMsg&) {
     ZudLogPrint(LOG_INFO, kEngineTag, "checking firstsync! %s discard the firstsync!",
                 MediaTypeName(MEDIA_NONE));
   } else if (Filters().QueryFilterFlag(KIND_CONSUMER, EFLAG_FILTER_FIRST_SYNC)) {
+    SetClockToFirstSound();
     BeginPlayback(kNoForceTime);
   }
   return ME_OK;
+}
+
+// The sound sets it once it plays, but the pictures may be quicker, and would go by the time before
+// the seek.
+void CActivePlaybackEngine::SetClockToFirstSound() {
+  const int64_t firstPts = mpConsumerAudio->GetFirstPts();
+  const sp<IModule> module = Modules().FindModule(KIND_CONSUMER, MEDIA_AUDIO);
+  auto* consumer = Query<IModuleConsumer>(module.get());
+  const sp<CClockObserver> observer = consumer ? consumer->GetClockObserver() : nullptr;
+  if (!observer || firstPts < 0) return;
+  observer->SyncTime(firstPts - Query<IConfigHAL>(mpConfig.get())->GetAudioLatency() * kTicksPerMs);
 }
 
 int32_t CActivePlaybackEngine::HandleMsgCheckFirstSync(SMsg& msg) {

@@ -5,6 +5,7 @@
 #include "component/manager/managers.h"
 #include "component/utils/component_utils.h"
 #include "osal/zud_log.h"
+#include "rezav/config/config.h"
 
 namespace {
 constexpr CGeneralFilter::Role kRole{"CGeneralConsumerFilter", "GenConsuFilter", KIND_CONSUMER,
@@ -55,6 +56,7 @@ int32_t CGeneralConsumerFilter::AcceptModule() {
 int32_t CGeneralConsumerFilter::MsgProc(SMsg& msg) {
   switch (msg.code) {
     case MSG_PLAYBACK_EOS:
+      if (IsAheadOfSelectedTrack(msg.sender)) return ME_OK;
       mpManagerFilters->SetFilterFlag(this, EFLAG_FILTER_EOS);
       break;
     case MSG_BEGIN_PLAYBACK:
@@ -77,6 +79,19 @@ int32_t CGeneralConsumerFilter::MsgProc(SMsg& msg) {
   return CMsgActiveFilter::MsgProc(msg);
 }
 
+// A track that was switched away from keeps its consumer, which gets the end of the stream at once.
+bool CGeneralConsumerFilter::IsAheadOfSelectedTrack(const IObject* consumer) {
+  if (GetModules().size() < 2) return false;
+  const sp<IModule> sourcer = mpManagerModules->FindModule(KIND_SOURCER, mSpec.mediaType);
+  const sp<CPipeline> selected = mpConfig->GetManager<CManagerPipelines>()->FindSiblingPipeline(
+      sourcer.get(), mSpec.mediaType);
+  if (!selected) return false;
+  // An empty one may have been made after the sourcer's end, and would never report its own.
+  const PipelineInfo info = selected->GetInfo();
+  return info.consumer_module.lock().get() != consumer &&
+         CountRecords(info.source_pipe) + CountRecords(info.decoder_pipe) > 0;
+}
+
 bool CGeneralConsumerFilter::AllConsumersSynced() const {
   return mpManagerFilters->QueryFilterFlag(KIND_CONSUMER, EFLAG_FILTER_FIRST_SYNC);
 }
@@ -86,13 +101,13 @@ void CGeneralConsumerFilter::OnFirstSync(const SMsg& msg) {
   msg.param.findInt32("media_type", &type);
   ZudLogPrint(LOG_INFO, mTag, "%s Set filter state flag firstsync!",
               MediaTypeName(static_cast<MediaType>(type)));
+  int64_t firstPts = 0;
+  mFirstPts = msg.param.findInt64("first pts", &firstPts) ? firstPts : -1;
   mpManagerFilters->SetFilterFlag(this, EFLAG_FILTER_FIRST_SYNC);
   const int32_t count = ++mSyncCount;
   if (AllConsumersSynced()) return;
 
   ZudLogPrint(LOG_INFO, mTag, "post MSG_CHECK_FIRST_SYNC");
-  int64_t firstPts = 0;
-  msg.param.findInt64("first pts", &firstPts);
   SMsg check(MSG_CHECK_FIRST_SYNC);
   check.param.setInt64("first pts", firstPts);
   check.param.setInt32("first sync count", count);

@@ -15,6 +15,8 @@ class CGeneralConsumerFilter : public CGeneralFilter {
 
   // MSG_CANDOSEEK goes on with this filter, an IObject*, as "msg post filter".
   int32_t MsgProc(SMsg& msg) override;
+  // The time stamp that its latest first sync named; -1 for none.
+  int64_t GetFirstPts() const { return mFirstPts; }
 
  private:
   void OnPipeCmd() override { mState = STATE_BUFFER; }
@@ -29,6 +31,8 @@ class CGeneralConsumerFilter : public CGeneralFilter {
   // Has playback begin without the others when they have kept this consumer waiting.
   void CheckFirstSync(SMsg& msg);
   bool AllConsumersSynced() const;
+  bool IsAheadOfSelectedTrack(const IObject* consumer);
 
+  std::atomic<int64_t> mFirstPts{-1};
   std::atomic<int32_t> mSyncCount{-1};  // tells a check whether a later first sync has outdated it
 };

@@ -33,11 +33,13 @@ void CModule::DescribeModule(const char* name, ModuleKind kind, MediaCounts inpu
 }
 
 int32_t CModule::NotifyEngine(SMsg msg) {
+  msg.sender = this;
   if (auto* sink = Query<IEngineMsgSink>(mpOwner)) sink->PostMsg(std::move(msg));
   return ME_OK;
 }
 
 int32_t CModule::NotifyEngineSync(SMsg msg) {
+  msg.sender = this;
   if (auto* sink = Query<IEngineMsgSink>(mpOwner)) sink->SendMsg(std::move(msg));
   return ME_OK;
 }
