@@ -44,7 +44,6 @@ inline constexpr Service kClientWeb{"client_web"};
 // Daemon
 inline constexpr Service kOldPlaylist{"old_playlist", true};
 inline constexpr Service kOldFlashPath{"old_flash_path"};
-inline constexpr Service kVideoPages{"video_pages"};
 inline constexpr Service kSisterItemInfo{"sister_item_info"};
 inline constexpr Service kSisterSite{"sister_site"};
 inline constexpr Service kSisterFlashPath{"sister_flash_path"};

@@ -73,7 +73,7 @@ void source_mv_resource::read_dvd(const cJSON* dvd, const char* languageMember,
 void source_mv_resource::name_video(const std::string& id, const std::string& title, double seconds,
                                     mvpn_video_info_ext& video) const {
   if (video.vid.empty()) video.vid = id;
-  const std::string pagePrefix = AddressOf(services::kVideoPages).base + "/video/id_";
+  const std::string pagePrefix = AddressOf(services::kVideoPage).base + "/v_page/id_";
   if (!video.pageUrl.starts_with(pagePrefix)) video.pageUrl = pagePrefix + video.vid + ".html";
   video.title = title.empty() ? video.vid : title;
   seconds = seconds > 0 ? std::min<double>(seconds, UINT32_MAX) : 0;
