@@ -44,6 +44,8 @@ struct program_options {
 /// Any thread may use the two limits and the hosts.
 class config : public xo::common::Module, public program_options {
  public:
+  static constexpr bool kOutlivesExit = true;  // nobody waits for the play-info workers
+
   config() { reset(); }
   /// Back to the defaults.
   void reset();
