@@ -86,10 +86,41 @@ inline std::string replaced(std::string text, const std::string& mark, const std
   return text;
 }
 
+template <class Source>
+struct Host final : task_host {
+  std::shared_ptr<source> make_source(source_kind) override {
+    ++sources;
+    return std::shared_ptr<Source>(new Source, [this](Source* gone) {
+      delete gone;
+      --sources;
+    });
+  }
+  boost::asio::io_context& io_service() override { return *mainPool.get_io_service(); }
+  void post_to_main(std::function<void()> job) override { boost::asio::post(io_service(), job); }
+  void post_to_merge(std::function<void()> job) override {
+    boost::asio::post(*mergePool.get_io_service(), job);
+  }
+  auth_tokens auth_info() const override { return {"secret-m", "secret-s", "secret-p"}; }
+  std::string addition_info(VER_INFO which) const override { return "v " + std::to_string(which); }
+  std::string get_ups_ckey(const std::string&, std::string& timeStamp, std::string& clientIp,
+                           std::string& deviceId) override {
+    std::tie(timeStamp, clientIp, deviceId) = std::tuple("7", "10.0.0.1", "device");
+    return clientKey;
+  }
+  void report_mac_ups_to_corva(const std::string& query) override { reports.add(query); }
+  void report_mac_down_error_to_corva(const std::string& query) override { reports.add(query); }
+
+  Journal reports;
+  std::string clientKey = "KEY";
+  std::atomic<int> sources{0};  // that are alive
+  npcommon::iosm mainPool{0};
+  npcommon::iosm mergePool{0};
+};
+
 // A daemon with real pools in a folder of its own, whose ticks come when the test waits. All
 // services are `server`, until `serve_film` puts the local service in its place.
 template <class Source>
-class Daemon : task_host {
+class Daemon {
   template <class T>
   using Singleton = xo::common::Singleton<T>;
 
@@ -98,15 +129,15 @@ class Daemon : task_host {
     fs::current_path(home.path());
     Singleton<xo::common::Log_Manager>::singleton_.reset(&log, false);
     use_service(server.url(""));
-    for (npcommon::iosm* pool : {&mMain, &mMerge}) {
+    for (npcommon::iosm* pool : {&host.mainPool, &host.mergePool}) {
       pool->init(1, 0, 1, "pool");
       pool->start();
     }
   }
-  ~Daemon() override {
-    mMerge.stop(npcommon::iosm::FINISH);
-    EXPECT_TRUE(support::waitUntil([this] { return mSources == 0; }));
-    mMain.stop(npcommon::iosm::WAIT);
+  ~Daemon() {
+    host.mergePool.stop(npcommon::iosm::FINISH);
+    EXPECT_TRUE(sources_are_gone());  // and with them their workers
+    host.mainPool.stop(npcommon::iosm::WAIT);
     Singleton<xo::common::Log_Manager>::singleton_.reset(nullptr, false);
     fs::current_path(mFolderBefore);
   }
@@ -124,7 +155,7 @@ class Daemon : task_host {
 
   // Started. When the last copy goes, the task is dropped as at the daemon's end: its files stay.
   task_ptr add(const std::string& url) {
-    const task_ptr task = download_context::create_download_context(*this, url, false);
+    const task_ptr task = download_context::create_download_context(host, url, false);
     task->run_slot(true);
     task->start();
     return {task.get(), [this, task = task](download_context*) mutable {
@@ -142,7 +173,7 @@ class Daemon : task_host {
   void on_main(const std::function<void()>& job) {
     std::packaged_task<void()> call(job);
     auto done = call.get_future();
-    boost::asio::post(io_service(), std::move(call));
+    boost::asio::post(host.io_service(), std::move(call));
     done.get();
   }
   void tick(const task_ptr& task) {
@@ -159,9 +190,9 @@ class Daemon : task_host {
     return task->status();
   }
   bool sources_are_gone() const {
-    return support::waitUntil([this] { return mSources == 0; });
+    return support::waitUntil([this] { return host.sources == 0; });
   }
-  void hold_merges(const Gate& gate) { post_to_merge(gate.waiter()); }
+  void hold_merges(const Gate& gate) { host.post_to_merge(gate.waiter()); }
 
   // Without its header.
   std::string film(const std::string& path) const {
@@ -206,8 +237,7 @@ class Daemon : task_host {
 
   support::TempHome home;
   RecordingLog log;
-  Journal reports;
-  std::string clientKey = "KEY";
+  Host<Source> host;
   support::HttpServer server;
 
  private:
@@ -216,34 +246,9 @@ class Daemon : task_host {
     settings().reset();
   }
 
-  std::shared_ptr<source> make_source(source_kind) override {
-    ++mSources;
-    return std::shared_ptr<Source>(new Source, [this](Source* gone) {
-      delete gone;
-      --mSources;
-    });
-  }
-  boost::asio::io_context& io_service() override { return *mMain.get_io_service(); }
-  void post_to_main(std::function<void()> job) override { boost::asio::post(io_service(), job); }
-  void post_to_merge(std::function<void()> job) override {
-    boost::asio::post(*mMerge.get_io_service(), job);
-  }
-  auth_tokens auth_info() const override { return {"secret-m", "secret-s", "secret-p"}; }
-  std::string addition_info(VER_INFO which) const override { return "v " + std::to_string(which); }
-  std::string get_ups_ckey(const std::string&, std::string& timeStamp, std::string& clientIp,
-                           std::string& deviceId) override {
-    std::tie(timeStamp, clientIp, deviceId) = std::tuple("7", "10.0.0.1", "device");
-    return clientKey;
-  }
-  void report_mac_ups_to_corva(const std::string& query) override { reports.add(query); }
-  void report_mac_down_error_to_corva(const std::string& query) override { reports.add(query); }
-
   const fs::path mFolderBefore = fs::current_path();
   std::optional<support::ScopedVariable> mAddress;
   std::optional<service::LocalService> mService;
-  std::atomic<int> mSources{0};
-  npcommon::iosm mMain{0};
-  npcommon::iosm mMerge{0};
 };
 
 }  // namespace mxget::rig

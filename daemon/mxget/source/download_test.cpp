@@ -110,7 +110,7 @@ TEST(MainSource, BadAnswersToARangeNeverGiveAWrongFile) {
     ClipDaemon daemon(c.media);
     daemon.expect_success(daemon.add(kUrl));
     EXPECT_EQ(daemon.ranges(), c.ranges);
-    EXPECT_THAT(daemon.reports.with("error_type=0302&error_code=0206"),
+    EXPECT_THAT(daemon.host.reports.with("error_type=0302&error_code=0206"),
                 SizeIs(c.media.front().cutAfter ? 1 : 0));
   }
 }
@@ -151,7 +151,7 @@ TEST(MainSource, FindsTheSegmentBehindEachKindOfFlashPathAnswer) {
     daemon.serve_in_turn("/where", {c.first, kWhole});
     daemon.expect_success(daemon.add(kUrl));
     EXPECT_THAT(daemon.targets("/where"), SizeIs(c.flashPathRequests));
-    EXPECT_THAT(daemon.reports.with("error_type=0301"), SizeIs(c.unreachable));
+    EXPECT_THAT(daemon.host.reports.with("error_type=0301"), SizeIs(c.unreachable));
   }
 }
 

@@ -76,7 +76,7 @@ TEST(PlayInfo, TheFallbackKeyGoesOutWhenTheLibraryFailsOrHasCrashed) {
                {"KEY", days(8), "KEY", nullptr}};
   for (const auto& c : cases) {
     InfoDaemon daemon;
-    daemon.clientKey = c.given;
+    daemon.host.clientKey = c.given;
     if (c.markerAge) {
       creatUpsCkeySignFile();
       fs::last_write_time(FolderPath(ProductFolder::kData) / "vizudir/UCSFD.log",
@@ -84,7 +84,7 @@ TEST(PlayInfo, TheFallbackKeyGoesOutWhenTheLibraryFailsOrHasCrashed) {
     }
     EXPECT_EQ(choose_client_key(*daemon.add("mvseg://clip"), "clip").key, c.sent);
     EXPECT_EQ(isUpsCkeySignFileExist(), c.markerAge == days(6));
-    EXPECT_THAT(daemon.reports.with(c.reported ? c.reported : ""), SizeIs(c.reported ? 1 : 0));
+    EXPECT_THAT(daemon.host.reports.with(c.reported ? c.reported : ""), SizeIs(c.reported ? 1 : 0));
   }
 }
 
@@ -139,13 +139,13 @@ TEST(PlayInfo, HostsTakeTurnsUntilOneAnswersOrFourFailInARow) {
   const task_ptr task = daemon.add("mvseg://clip");
   EXPECT_EQ(daemon.finish(task), DL_DOWNLOAD_FAILED);
   EXPECT_EQ(task->error_code(), 2003);
-  EXPECT_THAT(daemon.reports.with("error_type=0201"), SizeIs(4));
+  EXPECT_THAT(daemon.host.reports.with("error_type=0201"), SizeIs(4));
 
   daemon.settings().play_info_hosts({dead, daemon.server.url("/broken"), daemon.server.url("")});
   daemon.answer_with("<html>", "/broken/ups/get.json");
   daemon.serve_in_turn("/ups/get.json", {{}, {.body = answer(stream("flvhd"))}});
   EXPECT_THAT(daemon.open("mvseg://clip").files, SizeIs(1));
-  EXPECT_THAT(daemon.reports.with("error_type=0202"), SizeIs(1));
+  EXPECT_THAT(daemon.host.reports.with("error_type=0202"), SizeIs(1));
 }
 
 TEST(PlayInfo, ATaskThatCanNeverAskFailsInPlaceOfWaiting) {
