@@ -46,13 +46,10 @@ int source_pn_resource::download_i(read_ctx_ptr context) {
 }
 
 int source_pn_resource::flvsvc_get_flashpath(read_ctx_ptr context) {
-  if (!context) return -1;
-  const auto segment = opened_segment(context->nth);
-  if (!segment) return context->result = -1;
-  return start_range_step(
-      context, {segment->url, /*wholeBody=*/true,
-                bind_handler(&source_pn_resource::flvsvc_get_flashpath_on_connect, context),
-                bind_handler(&source_pn_resource::flvsvc_get_flashpath_on_data, context)});
+  return request_flash_path(
+      context, /*wholeBody=*/true,
+      bind_handler(&source_pn_resource::flvsvc_get_flashpath_on_connect, context),
+      bind_handler(&source_pn_resource::flvsvc_get_flashpath_on_data, context));
 }
 
 void source_pn_resource::flvsvc_get_flashpath_on_connect(const error_code& error,

@@ -45,13 +45,10 @@ int source_mv_resource::download_procedure_bottom_half(const error_code& error,
 }
 
 int source_mv_resource::flvsvc_getflashpath(read_ctx_ptr context) {
-  const auto segment = opened_segment(context->nth);
-  if (!segment) return context->result = -1;
-  if (segment->url.empty()) return -1;
-  return start_range_step(
-      context, {segment->url, /*wholeBody=*/false,
-                bind_handler(&source_mv_resource::flvsvc_getflashpath_on_connect, context),
-                bind_handler(&source_mv_resource::flvsvc_getflashpath_on_data, context)});
+  return request_flash_path(
+      context, /*wholeBody=*/false,
+      bind_handler(&source_mv_resource::flvsvc_getflashpath_on_connect, context),
+      bind_handler(&source_mv_resource::flvsvc_getflashpath_on_data, context));
 }
 
 void source_mv_resource::flvsvc_getflashpath_on_connect(const error_code& error,

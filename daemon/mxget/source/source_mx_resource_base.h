@@ -170,6 +170,9 @@ class source_mx_resource_base : public source,
   /// The same as a step of a range, which fails at once when it can't be started.
   int start_range_step(const read_ctx_ptr& context, const exchange& get,
                        std::map<std::string, std::string> headers = {});
+  /// Asks the segment's address where its bytes are.
+  int request_flash_path(const read_ctx_ptr& context, bool wholeBody, handler onConnect,
+                         handler onData);
   /// Asks `real_uri` for the bytes from `rd` on.
   int request_range(const read_ctx_ptr& context, handler onConnect, handler onData);
   /// Puts what has come of a range's answer into the cache, and ends this step of the range.

@@ -67,6 +67,16 @@ int source_mx_resource_base::start_range_step(const read_ctx_ptr& context, const
   return register_http_connection(context->nth, connection);
 }
 
+int source_mx_resource_base::request_flash_path(const read_ctx_ptr& context, bool wholeBody,
+                                                handler onConnect, handler onData) {
+  if (!context) return -1;
+  const auto segment = opened_segment(context->nth);
+  if (!segment) return context->result = -1;
+  if (segment->url.empty()) return -1;
+  return start_range_step(context,
+                          {segment->url, wholeBody, std::move(onConnect), std::move(onData)});
+}
+
 int source_mx_resource_base::request_range(const read_ctx_ptr& context, handler onConnect,
                                            handler onData) {
   if (!context) return -1;
