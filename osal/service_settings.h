@@ -88,5 +88,7 @@ inline constexpr ServiceKey kRestDictionaryDistance{"rest_dictionary_distance"};
 // Client
 // The name of the host that sends media requests on to a content server; none when empty.
 inline constexpr ServiceKey kCdnSchedulingHost{"cdn_scheduling_host"};
+// Where a route is traced to while the server of the stream is not known.
+inline constexpr ServiceKey kTraceRouteHost{"trace_route_host"};
 
 }  // namespace service_keys

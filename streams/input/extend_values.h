@@ -1,0 +1,10 @@
+#pragma once
+
+// What our demuxers leave for the report of a failed open. One of each for the process; any thread.
+
+#include <cstdint>
+
+void extend_set_http_error_code(int32_t code);
+int32_t extend_get_http_error_code();
+void extend_set_upload_cdn_ip(int32_t address);
+int32_t extend_get_upload_cdn_ip();
