@@ -66,12 +66,8 @@ int64_t CManagerSubtitleUnit::GetPlaybackPosition() {
   return position;
 }
 
-// Posted: this may be the message thread, for which the consumer may be waiting with a text.
 int32_t CManagerSubtitleUnit::BeginSubtitlePlayback() {
-  const sp<CPipeline> pipeline = RequirePipeline();
-  if (!pipeline) return ME_NOT_EXIST;
-  const sp<IModule> consumer = pipeline->GetModule(SELECT_CONSUMER);
-  return consumer ? consumer->SendModuleCmd(SCmd(CMD_BEGIN_PLAYBACK), false) : ME_FAILED;
+  return SendToPipeline(SCmd(CMD_BEGIN_PLAYBACK), SELECT_CONSUMER);
 }
 
 int32_t CManagerSubtitleUnit::PauseSubtitlePipeline() {
