@@ -56,6 +56,7 @@ int mxget_gctx::init(std::vector<std::string>& options) {
   mResolver.pool(&mMainPool);
   Singleton<dns_resolver>::singleton_.reset(&mResolver, false);  // where connections look for it
   the<log_manager>().pool(&mSecondaryPool);
+  the<mac::svc::mxget::ReportEngine>();  // now: the "module" command must not meet it half-made
 
   mTimer.reset(new boost::asio::steady_timer(io_service()), true);
   arm_timer(kTickMilliseconds);
