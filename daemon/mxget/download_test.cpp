@@ -89,7 +89,8 @@ class Download : public testing::Test {
 };
 
 TEST_F(Download, GivesTheFilmsOfBothServicesPictureForPicture) {
-  const fs::path mp4 = support::mediaFile(), flv = support::mediaFile({.container = "flv"});
+  const fs::path mp4 = support::mediaFile({.more = "-t 2.2 -g 25"});  // its last segment is short
+  const fs::path flv = support::mediaFile({.container = "flv"});
   const support::TempFolder films;
   fs::copy_file(mp4, films / "one.mp4");
   fs::copy_file(flv, films / "two.flv");

@@ -43,7 +43,9 @@ std::vector<mvpn_video_info_ext::file> listed_segments(const quality_choice& cho
     file.no =
         static_cast<int>(std::clamp<int64_t>(json::integer(element, "no", -1), -1, INT32_MAX));
     file.size = json::integer(element, "size");
-    file.seconds = json::integer(element, "seconds") / 1000;  // milliseconds, in spite of its name
+    const int64_t milliseconds = json::integer(element, "seconds");  // in spite of its name
+    // A film's last segment may be very short, and still belongs to it.
+    file.seconds = milliseconds > 0 ? std::max<int64_t>(milliseconds / 1000, 1) : 0;
     file.fileId = json::text(element, "xid");
     file.url =
         prefix + "id=" + query_value(key) + "&sid=91001&hd=" + std::to_string(choice.quality);

@@ -112,8 +112,8 @@ TEST(SisterSource, ASegmentWithoutAnXidIsNamedOnceFromItsAddressAndResumed) {
 TEST(SisterSource, AListThatCanNeverBeDownloadedFailsTheTask) {
   for (const std::string& segments :
        {segment("2000000000", "seg"), segment("0", "a") + "," + segment("2", "b"),
-        segment("0", "a", 999) + "," + segment("1", "b"),
-        segment("0", "a") + "," + segment("1", "a"), segment("0", "../../victim")}) {
+        segment("0", "a", 0) + "," + segment("1", "b"), segment("0", "a") + "," + segment("1", "a"),
+        segment("0", "../../victim")}) {
     SCOPED_TRACE(segments);
     SisterDaemon daemon(segments);
     EXPECT_EQ(daemon.finish(daemon.add(kUrl)), DL_DOWNLOAD_FAILED);

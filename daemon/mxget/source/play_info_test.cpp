@@ -117,7 +117,7 @@ TEST(PlayInfo, RefusalsAndHostileAnswersFailTheTaskWithOneErrorLine) {
       {segment_with("one", "../victim"), 2002, kUnusable},
       {segment_with("\"one", "\""), 2002, kUnusable},
       {segment_with(":10", ":1e30"), 2002, kUnusable},
-      {segment_with("2499", "499"), 2002, kUnusable},
+      {segment_with("2499", "0"), 2002, kUnusable},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.answer);

@@ -35,6 +35,7 @@ void read_description(const cJSON* data, mvpn_video_info_ext& video) {
 int64_t rounded_seconds(const cJSON* segment) {
   int64_t milliseconds = json::integer(segment, "total_milliseconds_video");
   if (milliseconds == 0) milliseconds = json::integer(segment, "total_milliseconds_audio");
+  if (milliseconds > 0 && milliseconds < 1000) return 1;  // a film's last segment may be very short
   return milliseconds / 1000 + (milliseconds % 1000 >= 500 ? 1 : 0);
 }
 
