@@ -127,14 +127,19 @@ int32_t CActivePlaybackEngine::HandleMsgEos(SMsg& msg) {
   return SendAppMsg(msg);
 }
 
-int32_t CActivePlaybackEngine::HandleMsgFirstSync(SMsg&) {
+int32_t CActivePlaybackEngine::HandleMsgFirstSync(SMsg& msg) {
   if (Filters().TestManagerFlag(kFirstSyncForced)) {
     ZudLogPrint(LOG_INFO, kEngineTag, "checking firstsync! %s discard the firstsync!",
                 MediaTypeName(MEDIA_NONE));
-  } else if (Filters().QueryFilterFlag(KIND_CONSUMER, EFLAG_FILTER_FIRST_SYNC)) {
-    SetClockToFirstSound();
-    BeginPlayback(kNoForceTime);
+    return ME_OK;
   }
+  // The flags are ahead of the queue. Only the last consumer's message has the first frame before
+  // it.
+  if (IsSet(msg.param, CGeneralConsumerFilter::kOthersPendingItem) ||
+      !Filters().QueryFilterFlag(KIND_CONSUMER, EFLAG_FILTER_FIRST_SYNC))
+    return ME_OK;
+  SetClockToFirstSound();
+  BeginPlayback(kNoForceTime);
   return ME_OK;
 }
 

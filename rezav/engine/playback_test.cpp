@@ -59,6 +59,23 @@ TEST(Engine, PlaysEveryUnitAndReportsInOrder) {
   EXPECT_EQ(film.Numbers(MEDIA_AUDIO), Range(0, 10));
 }
 
+TEST(Engine, ReportsTheFirstFrameBeforeTheBeginWhenTheSoundWasReadyFirst) {
+  FakeFilm film(kLong);
+  EngineRig rig;
+  ASSERT_EQ(rig.Prepare(film), ME_OK);
+  rig.Hold();
+  const auto report = [&](MediaType type, int32_t code) {
+    dynamic_cast<CModule&>(*rig.Module(KIND_CONSUMER, type)).NotifyEngineSync(SMsg(code));
+  };
+  report(MEDIA_AUDIO, MSG_BEGIN_PLAYBACK);
+  report(MEDIA_VIDEO, MSG_FIRST_FRAME);
+  report(MEDIA_VIDEO, MSG_BEGIN_PLAYBACK);
+  rig.Release();
+  ASSERT_TRUE(rig.WaitFor(MSG_BEGIN_PLAYBACK));
+  EXPECT_THAT(rig.Order({MSG_FIRST_FRAME, MSG_BEGIN_PLAYBACK}),
+              ElementsAre(MSG_FIRST_FRAME, MSG_BEGIN_PLAYBACK));
+}
+
 TEST(Engine, PlaysFilmsOfOneStreamAndDoesNotWaitForAStarvedOne) {
   for (const FakeSettings& settings : {FakeSettings{.video = false}, FakeSettings{.audioTracks = 0},
                                        FakeSettings{.starved = MEDIA_AUDIO}}) {

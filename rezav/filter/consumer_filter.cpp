@@ -96,7 +96,7 @@ bool CGeneralConsumerFilter::AllConsumersSynced() const {
   return mpManagerFilters->QueryFilterFlag(KIND_CONSUMER, EFLAG_FILTER_FIRST_SYNC);
 }
 
-void CGeneralConsumerFilter::OnFirstSync(const SMsg& msg) {
+void CGeneralConsumerFilter::OnFirstSync(SMsg& msg) {
   int32_t type = MEDIA_NONE;
   msg.param.findInt32("media_type", &type);
   ZudLogPrint(LOG_INFO, mTag, "%s Set filter state flag firstsync!",
@@ -107,6 +107,7 @@ void CGeneralConsumerFilter::OnFirstSync(const SMsg& msg) {
   const int32_t count = ++mSyncCount;
   if (AllConsumersSynced()) return;
 
+  msg.param.setInt32(kOthersPendingItem, 1);
   ZudLogPrint(LOG_INFO, mTag, "post MSG_CHECK_FIRST_SYNC");
   SMsg check(MSG_CHECK_FIRST_SYNC);
   check.param.setInt64("first pts", firstPts);

@@ -8,6 +8,9 @@
 // consumers are: first sync, end of stream.
 class CGeneralConsumerFilter : public CGeneralFilter {
  public:
+  // Marks each first sync but the last consumer's.
+  static constexpr const char* kOthersPendingItem = "other first syncs pending";
+
   static Owned<CGeneralConsumerFilter> Create(IMsgSink* engine, ZudGeneralConfig* config) {
     return CreateObject<CGeneralConsumerFilter>(engine, config);
   }
@@ -27,7 +30,7 @@ class CGeneralConsumerFilter : public CGeneralFilter {
   // Returns the answer for the decoder filter.
   int32_t AcceptModule();
 
-  void OnFirstSync(const SMsg& msg);
+  void OnFirstSync(SMsg& msg);
   // Has playback begin without the others when they have kept this consumer waiting.
   void CheckFirstSync(SMsg& msg);
   bool AllConsumersSynced() const;
