@@ -11,6 +11,8 @@
 namespace {
 using SourceKind = MVMakers::SourceMaker MVMakers::*;
 
+constexpr std::chrono::seconds kFirstScanWait{1};
+
 // Values of the option "url_type".
 constexpr int32_t kPlaylist = 1;
 constexpr int32_t kSegment = 2;
@@ -220,6 +222,8 @@ int32_t CMVCacheManager::open(int32_t id, bool preload) {
   kManagerLog.report(LOG_INFO, id, "Enter open, fid[%d], preload[%d]", id, preload);
   const auto source = sourceFor("open", id);
   if (!source) return MVERR_IO;
+  // Else the first film after a start would be fetched again, and not be kept.
+  if (const auto storage = getStorage()) storage->waitUntilReady(kFirstScanWait);
   int32_t result = source->open(preload);
   if (result < 0) {
     kManagerLog.report(LOG_ALWAYS, id, "open failed: %d", result);
