@@ -1,9 +1,14 @@
 #include "libnetcache/api/source_makers.h"
 
+#include "libnetcache/source/mv_cache_source.h"
+
 MVMakers mv_source_makers() {
   MVMakers makers;
 
   // Whole files
+  makers.cacheSource = [](const MVSourceRequest& request) {
+    return std::make_shared<CMVCacheSource>(request.context, request.sourceId, request.url);
+  };
 
   // Slices
 

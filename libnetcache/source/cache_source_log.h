@@ -1,0 +1,5 @@
+#pragma once
+
+#include "libnetcache/tools/cache_log.h"
+
+constexpr CacheLogger kCacheSourceLog("CMVCacheSource");
