@@ -1,0 +1,71 @@
+#include "app/ComponentCenter/settings/data_manager.h"
+
+#include <gtest/gtest.h>
+
+#include <QFile>
+
+#include "app/ComponentCenter/settings/file_helper.h"
+#include "app/ComponentCenter/values/safe_value.h"
+#include "app/kit/plist.h"
+#include "tests/support/temp_folder.h"
+
+namespace {
+
+constexpr char kFile[] = "UserDefaults.plist";
+
+struct Settings : testing::Test {
+  static QVariantMap onDisk() {
+    return NUVFileHelper::mutableDictionaryFromApplicationSupportWithFileName(kFile).value();
+  }
+
+  support::TempHome home;
+  support::ScopedVariable noKeyring{"DBUS_SESSION_BUS_ADDRESS", "unix:path=/nonexistent"};
+};
+
+TEST_F(Settings, AreOnDiskAfterEachChange) {
+  THDataManager settings;
+  settings.importWithObject(60, "volume");
+  settings.importWithObject("", "empty");
+  settings.importWithObject("hd2", "quality");
+  settings.importWithObject({}, "quality");
+  settings.importWithObject(1, QString());
+  EXPECT_EQ(onDisk(), (QVariantMap{{"volume", 60}, {"empty", ""}}));
+  EXPECT_TRUE(isPresent(THDataManager().exportWithObjectForKey("empty")));
+}
+
+TEST_F(Settings, GoOnBeingSavedBesideAValueThatNoFileCanHold) {
+  for (const QVariant& odd :
+       {JsonNull::value(), QVariant(QVariantList{JsonNull::value()}), QVariant("bell \a")}) {
+    THDataManager settings;
+    settings.importWithObject(odd, "odd");
+    settings.importWithObject(odd.typeName(), "later");
+    EXPECT_EQ(settings.exportWithObjectForKey("odd"), odd);
+    EXPECT_EQ(onDisk(), (QVariantMap{{"later", odd.typeName()}}));
+  }
+}
+
+TEST_F(Settings, MoveInFromTheOlderPlaceAndLeaveTheirTokensOutOfEveryFile) {
+  const QString older = NUVFileHelper::homeDirectoryAppendingFilename(kFile);
+  ASSERT_TRUE(kit::writePlist(older, QVariantMap{{"user_id", "7"}, {"user_stoken", "PLANTED"}}));
+  NUVFileHelper::saveDataToApplicationSupport("damaged", kFile);
+
+  THDataManager settings;
+  settings.importWithObject("PLANTED TOO", "user_mvtk");
+  settings.importWithObject(true, "user_autoLogin");
+  EXPECT_FALSE(QFile::exists(older));
+  EXPECT_EQ(onDisk(), (QVariantMap{{"user_id", "7"}, {"user_autoLogin", true}}));
+  EXPECT_EQ(settings.exportWithObjectForKey("user_stoken"), "PLANTED");
+  settings.importWithObject({}, "user_stoken");
+  EXPECT_FALSE(settings.exportWithObjectForKey("user_stoken").isValid());
+}
+
+TEST_F(Settings, FilesComeBackAsSavedAndStayInTheirFolder) {
+  NUVFileHelper::archiveObjectToApplicationSupport(QStringList{"正片", "b"}, "history");
+  EXPECT_EQ(NUVFileHelper::unarchivedObjectFromApplicationSupportWithFileName("history"),
+            (QVariantList{"正片", "b"}));
+  NUVFileHelper::saveDataToApplicationSupport("x", "../outside");
+  EXPECT_FALSE(std::filesystem::exists(home / "outside"));
+  EXPECT_FALSE(NUVFileHelper::dataFromApplicationSupportWithFileName("missing"));
+}
+
+}  // namespace

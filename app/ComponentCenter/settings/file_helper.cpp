@@ -1,0 +1,94 @@
+#include "app/ComponentCenter/settings/file_helper.h"
+
+#include <QDir>
+#include <QFile>
+
+#include "app/ComponentCenter/values/safe_value.h"
+#include "app/kit/plist.h"
+#include "osal/file_name.h"
+#include "osal/product_folders.h"
+#include "osal/whole_file.h"
+
+namespace {
+
+// An archive is a property list with the object under this key.
+constexpr char kArchiveRoot[] = "root";
+
+QString pathOf(ProductFolder folder) { return QString::fromStdString(FolderPath(folder)); }
+
+QString joined(const QString& folder, const QString& name) {
+  return folder.isNull() || !IsFileName(name.toStdString()) ? QString() : folder + '/' + name;
+}
+
+bool outcomeOf(bool done, const QFile& file, QString* error) {
+  if (!done && error) *error = file.errorString();
+  return done;
+}
+
+}  // namespace
+
+QString NUVFileHelper::applicationSupportFile() {
+  const QString folder = pathOf(ProductFolder::kData);
+  if (QDir(folder).exists()) return folder;
+  qCritical("support file missing...");
+  return {};
+}
+
+QString NUVFileHelper::applicationSupportFileAppendingFilename(const QString& name) {
+  return joined(applicationSupportFile(), name);
+}
+
+QString NUVFileHelper::homeDirectoryAppendingFilename(const QString& name) {
+  return joined(pathOf(ProductFolder::kWorking), name);
+}
+
+void NUVFileHelper::saveDataToApplicationSupport(const QByteArray& data, const QString& name,
+                                                 bool) {
+  const QString path = applicationSupportFileAppendingFilename(name);
+  if (!path.isNull()) std::ignore = WriteWholeFile(path.toStdString(), data.toStdString());
+}
+
+void NUVFileHelper::saveDictionaryToApplicationSupport(const QVariantMap& dictionary,
+                                                       const QString& name, bool) {
+  const QString path = applicationSupportFileAppendingFilename(name);
+  if (!path.isNull()) kit::writePlist(path, dictionary);
+}
+
+std::optional<QByteArray> NUVFileHelper::dataFromApplicationSupportWithFileName(
+    const QString& name) {
+  const auto data = ReadWholeFile(applicationSupportFileAppendingFilename(name).toStdString());
+  return data ? std::optional(QByteArray::fromStdString(*data)) : std::nullopt;
+}
+
+std::optional<QVariantMap> NUVFileHelper::mutableDictionaryFromApplicationSupportWithFileName(
+    const QString& name) {
+  const QString path = applicationSupportFileAppendingFilename(name);
+  const QVariant root = path.isNull() ? QVariant() : kit::readPlist(path);
+  return isDictionary(root) ? std::optional(root.toMap()) : std::nullopt;
+}
+
+void NUVFileHelper::moveToApplicationSupportWithFilePath(const QString& source,
+                                                         const QString& name) {
+  QString error;
+  moveFileAtPath(source, applicationSupportFileAppendingFilename(name), &error);
+  qInfo("error :%s", qUtf8Printable(error));
+}
+
+bool NUVFileHelper::moveFileAtPath(const QString& source, const QString& target, QString* error) {
+  QFile file(source);
+  return outcomeOf(file.rename(target), file, error);
+}
+
+bool NUVFileHelper::removeFileAtHomeDirectoryWithFileName(const QString& name, QString* error) {
+  QFile file(homeDirectoryAppendingFilename(name));
+  return outcomeOf(!file.fileName().isEmpty() && file.remove(), file, error);
+}
+
+void NUVFileHelper::archiveObjectToApplicationSupport(const QVariant& object, const QString& name) {
+  saveDictionaryToApplicationSupport({{kArchiveRoot, object}}, name);
+}
+
+QVariant NUVFileHelper::unarchivedObjectFromApplicationSupportWithFileName(const QString& name) {
+  const auto archive = mutableDictionaryFromApplicationSupportWithFileName(name);
+  return archive ? archive->value(kArchiveRoot) : QVariant();
+}

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <QString>
+#include <QVariant>
+
+#include <optional>
+
+// The application's small files. "Application Support" is the product's data folder and "home" its
+// working folder. A name is one component of a path; with any other, as without the folder, nothing
+// is read or written. Writes do not tell their outcome. Any thread may call.
+struct NUVFileHelper {
+  // The null text when there is no such folder.
+  static QString applicationSupportFile();
+  static QString applicationSupportFileAppendingFilename(const QString& name);
+  static QString homeDirectoryAppendingFilename(const QString& name);
+
+  // Files are always replaced as a whole, whatever `atomically` says.
+  static void saveDataToApplicationSupport(const QByteArray& data, const QString& name,
+                                           bool atomically = true);
+  static void saveDictionaryToApplicationSupport(const QVariantMap& dictionary, const QString& name,
+                                                 bool atomically = true);
+  static std::optional<QByteArray> dataFromApplicationSupportWithFileName(const QString& name);
+  static std::optional<QVariantMap> mutableDictionaryFromApplicationSupportWithFileName(
+      const QString& name);
+
+  // A move replaces no file.
+  static void moveToApplicationSupportWithFilePath(const QString& source, const QString& name);
+  static bool moveFileAtPath(const QString& source, const QString& target,
+                             QString* error = nullptr);
+  static bool removeFileAtHomeDirectoryWithFileName(const QString& name, QString* error = nullptr);
+
+  // The object is made of what a property list can hold.
+  static void archiveObjectToApplicationSupport(const QVariant& object, const QString& name);
+  static QVariant unarchivedObjectFromApplicationSupportWithFileName(const QString& name);
+};
