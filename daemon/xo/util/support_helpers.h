@@ -16,7 +16,19 @@ struct Base64 {
   static std::string encode(std::string_view data);
 };
 
+/// About this machine and the application. Any thread may ask.
 struct SystemInfor {
+  /// Stays the same on one machine; "Unknown-UUID" when that has no id.
+  static std::string UUID();
+  /// The hardware address as 12 small digits; empty without one.
+  static std::string address();
+  /// The address filled up with "0" to 40 characters.
+  static std::string peerid();
+  static std::string appVersion();
+  /// This installation's number from 1 to 100.
+  static std::string randomID();
+  /// The system's name; "Linux" when it tells none.
+  static std::string osType();
   /// The system's version, such as "6.1.0".
   static std::string sysVersion();
   /// The first number of three parts in the text, else the first of two, else "0.0.0".
