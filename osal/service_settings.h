@@ -51,6 +51,15 @@ inline constexpr Service kStatistics{"statistics"};
 inline constexpr Service kAnalytics{"analytics"};
 
 // Client
+inline constexpr Service kLiveRoom{"live_room"};
+inline constexpr Service kRelatedContent{"related_content"};
+inline constexpr Service kStatisticsCollector{"statistics_collector"};
+inline constexpr Service kPlayLogCollector{"play_log_collector"};
+inline constexpr Service kMembershipOrder{"membership_order"};
+inline constexpr Service kOpenApi{"open_api", true};
+inline constexpr Service kPlayLog{"play_log", true};
+inline constexpr Service kGateway{"gateway", true};
+inline constexpr Service kGatewayPreRelease{"gateway_pre_release", true};
 
 }  // namespace services
 
@@ -90,5 +99,18 @@ inline constexpr ServiceKey kRestDictionaryDistance{"rest_dictionary_distance"};
 inline constexpr ServiceKey kCdnSchedulingHost{"cdn_scheduling_host"};
 // Where a route is traced to while the server of the stream is not known.
 inline constexpr ServiceKey kTraceRouteHost{"trace_route_host"};
+// The open API's client id and secret are written in Base64.
+inline constexpr ServiceKey kOpenApiClientId{"open_api_client_id", "NWQwYzdlOTFhM2I2NGYyOA=="};
+inline constexpr ServiceKey kOpenApiClientSecret{"open_api_client_secret",
+                                                 "YjI5ZTRjNzFmMGE4M2Q1Njk3YzFlMGI0ZDhmMjVhNjM="};
+inline constexpr ServiceKey kPayInfoKeyId{"pay_info_key_id", "mv01"};
+inline constexpr ServiceKey kPayInfoSigningKey{"pay_info_signing_key",
+                                               "8c1f5a7e30d94b62a5e7c09d13f8b246"};
+inline constexpr ServiceKey kPlayLogAppKey{"play_log_app_key", "Qm7Kd2Xw9Lp4Rt6z"};
+inline constexpr ServiceKey kPlayLogSecret{"play_log_secret", "e47b09c3d1a85f26b3c87d40a9156ef2"};
+// With its leading dot. When empty, a cookie goes back only to the host that it was made for.
+inline constexpr ServiceKey kCookieDomain{"cookie_domain"};
+// For the gateway and the analytics alike.
+inline constexpr ServiceKey kApplicationKey{"application_key", "61830475"};
 
 }  // namespace service_keys

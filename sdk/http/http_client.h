@@ -30,6 +30,8 @@ struct Request {
   std::chrono::milliseconds timeout = kDefaultTimeout;
   // Whether cookies come from the shared jar and go into it.
   bool usesCookies = false;
+  // Off where headers of our own must not reach another host.
+  bool followsRedirects = true;
   // In lower case. None: any.
   QStringList acceptedContentTypes = {};
   bool decodesJson = false;
@@ -41,9 +43,9 @@ struct Request {
 
 struct Response {
   int status = 0;
-  QMap<QString, QString> headers;  // names in lower case
-  QByteArray body;
-  QVariant json;  // invalid unless asked for, and for an empty body
+  QMap<QString, QString> headers = {};  // names in lower case
+  QByteArray body = {};
+  QVariant json = {};  // invalid unless asked for, and for an empty body
 };
 
 inline constexpr char kErrorDomain[] = "com.dazuvu.http";

@@ -50,7 +50,7 @@ bool Transfer::open(CURLSH* cookieJar) {
     return false;
   }
   if (!setHeaders()) return false;
-  if (!mRequest.savedPath.isEmpty()) {
+  if (!mRequest.savedPath.isNull()) {
     mFile = std::make_unique<QSaveFile>(mRequest.savedPath);
     if (!mFile->open(QIODevice::WriteOnly)) {
       mError = fileError(*mFile);
@@ -71,7 +71,7 @@ bool Transfer::open(CURLSH* cookieJar) {
   curl_easy_setopt(curl, CURLOPT_USERAGENT, kDefaultUserAgent);
   curl_easy_setopt(curl, CURLOPT_HTTPHEADER, mHeaders.get());
   curl_easy_setopt(curl, CURLOPT_ACCEPT_ENCODING, "");
-  curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, 1L);
+  curl_easy_setopt(curl, CURLOPT_FOLLOWLOCATION, long{mRequest.followsRedirects});
   curl_easy_setopt(curl, CURLOPT_HEADERFUNCTION, onHeader);
   curl_easy_setopt(curl, CURLOPT_HEADERDATA, this);
   curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, onBody);

@@ -1,0 +1,40 @@
+#include "sdk/support/trace_file.h"
+
+#include <QFile>
+#include <QJsonDocument>
+#include <QJsonObject>
+
+#include "osal/log_text.h"
+#include "osal/product_folders.h"
+
+namespace {
+
+// A fuller file is set aside in place of the one before it.
+constexpr qint64 kMaxFileSize = 4 << 20;
+
+QString blanked(const QString& text) {
+  return QString::fromStdString(BlankSecrets(text.toStdString()));
+}
+
+}  // namespace
+
+void TraceFileBridge::append(uint16_t type, uint64_t time, const QString& data,
+                             const QString& desc) const {
+  if (data.isNull() || desc.isNull()) return;
+  const QJsonObject event{{"type", type},
+                          {"time", static_cast<qint64>(time)},
+                          {"data", blanked(data)},
+                          {"desc", blanked(desc)}};
+  const std::filesystem::path path = FolderPath(ProductFolder::kLog) / "performance.trace";
+  QFile file(path);
+  // One appending write for each line keeps the threads' lines apart.
+  if (!file.open(QIODevice::Append | QIODevice::Unbuffered)) return;
+  file.write(QJsonDocument(event).toJson(QJsonDocument::Compact) + '\n');
+  std::error_code ignored;
+  if (file.size() > kMaxFileSize) std::filesystem::rename(path, path.string() + ".old", ignored);
+}
+
+CorvaHA* CorvaHA::shareInstance() {
+  static auto* monitor = new CorvaHA;
+  return monitor;
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <QString>
+
+#include <cstdint>
+
+// Writes "performance.trace" in the log folder, one JSON object a line. Any thread may append.
+class TraceFileBridge {
+ public:
+  // `time` is in milliseconds since 1970. Does nothing when one of the texts is null.
+  void append(uint16_t type, uint64_t time, const QString& data, const QString& desc) const;
+};
+
+// The performance monitor.
+struct CorvaHA {
+  static CorvaHA* shareInstance();
+
+  TraceFileBridge logger;
+};
