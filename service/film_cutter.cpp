@@ -21,8 +21,8 @@ namespace fs = std::filesystem;
 
 constexpr int64_t kSegmentsOfALongFilm = 20;
 constexpr int64_t kShortestSegmentSeconds = 2;
-// Clients count in whole seconds, and take a segment of none for a fault.
-constexpr int64_t kLeastToldMilliseconds = 1000;
+// Clients take a segment without a duration for a damaged entry.
+constexpr int64_t kLeastToldMilliseconds = 1;
 
 // Runs a program, without a shell, with its standard output in a file.
 bool run(std::vector<std::string> words, const fs::path& output) {
