@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <cstring>
 #include <fstream>
 #include <random>
 #include <thread>
@@ -10,6 +11,7 @@
 #include "libnetcache/api/mvcache.h"
 #include "libnetcache/base/test_doubles.h"
 #include "libnetcache/manager/test_doubles.h"
+#include "libnetcache/tools/mvplog.h"
 #include "libnetcache/url/mv_url.h"
 #include "tests/support/http_server.h"
 #include "tests/support/temp_folder.h"
@@ -69,6 +71,7 @@ class WholeFile : public testing::Test {
   WholeFile() { mvcache_init(mHome / "cache", 64, 4, nullptr, 0); }
   ~WholeFile() override {
     mvcache_finish();
+    mvplog_clear_callback();
     mvcache_set_httpdns_resolver(nullptr);
     mvcache_set_pcdn_callbacks(nullptr, nullptr);
   }
@@ -249,13 +252,19 @@ TEST_F(WholeFile, ComesFromTheNextAddressWhenOneFails) {
       [](const char*, char* out, int32_t size) { return snprintf(out, size, "%s", answer); });
   const struct {
     const char* addresses;
+    int invalidAddresses;  // which the download library skips by itself
     size_t failedTransfers;
-  } cases[] = {{"127.0.0.2;127.0.0.3", 0}, {"127.0.0.4;127.0.0.3", 1}};
+  } cases[] = {{"127.0.0.2;127.0.0.3", 1, 0}, {"127.0.0.4;127.0.0.3", 0, 1}};
+  static std::atomic<int> invalid;
+  mvplog_set_callback(nullptr,
+                      [](void*, const char* line) { invalid += !!strstr(line, "invalid ip:"); });
   for (const auto& c : cases) {
     answer = c.addresses;
+    invalid = 0;
     Reader reader(namedUrl("/film?") + c.addresses[8]);
     EXPECT_TRUE(reader.read(mFilm.size()) == mFilm);
     EXPECT_EQ(reader.heard->infos(MV_INFO_DOWNLOAD_FAILED).size(), c.failedTransfers);
+    EXPECT_EQ(invalid, c.invalidAddresses);
     const MVMessage address = reader.heard->infos(MV_INFO_ADDRESS_CHANGED).back();
     EXPECT_EQ(address.stringOr("upload cdn ip"), "127.0.0.3");
     EXPECT_EQ(address.stringOr("httpdns_iplist"), c.addresses);

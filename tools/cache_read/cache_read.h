@@ -9,12 +9,12 @@
 
 struct ReadRequest {
   std::string url;
-  std::string cacheFolder;  // empty: nothing is kept
+  std::string cacheFolder = {};  // empty: nothing is kept
   int64_t start = 0;
-  std::optional<int64_t> length;  // nothing: to the end
+  std::optional<int64_t> length = {};  // nothing: to the end
   // With any, the URL is one segment, fetched over a connection to each.
-  std::vector<std::string> addresses;
-  std::string outFile;  // empty: the bytes are dropped
+  std::vector<std::string> addresses = {};
+  std::string outFile = {};  // empty: the bytes are dropped
 };
 
 struct ReadResult {
