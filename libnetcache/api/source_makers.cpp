@@ -1,6 +1,7 @@
 #include "libnetcache/api/source_makers.h"
 
 #include "libnetcache/source/mv_cache_source.h"
+#include "libnetcache/source/mv_general_source.h"
 
 MVMakers mv_source_makers() {
   MVMakers makers;
@@ -11,6 +12,9 @@ MVMakers mv_source_makers() {
   };
 
   // Slices
+  makers.generalSource = [](const MVSourceRequest& request) {
+    return std::make_shared<CMVGeneralSource>(request.context, request.playerId, request.sourceId);
+  };
 
   // Timed streams and preloading
 
