@@ -43,4 +43,16 @@ TEST_F(CacheRead, WritesOnlyTheRangeAndFindsItOnDiskNextTime) {
   request.length = mFile.size();
   EXPECT_EQ(read(request).error, MVERR_EOF);
 }
+
+TEST_F(CacheRead, FetchesASegmentFromEachAddressInPart) {
+  support::HttpServer second("127.0.0.3", mServer.port()), third("127.0.0.4", mServer.port());
+  second.serve("/file.ts", support::HttpReply{.body = mFile});
+  third.serve("/file.ts", support::HttpReply{.body = mFile});
+
+  const std::string url = "http://films.invalid:" + std::to_string(mServer.port()) + "/file.ts";
+  EXPECT_EQ(read({.url = url, .addresses = {"127.0.0.2", "127.0.0.3", "127.0.0.4"}}).error, 0);
+  EXPECT_TRUE(mGot == mFile);
+  for (const support::HttpServer* server : {&mServer, &second, &third})
+    EXPECT_FALSE(server->requests().empty());
+}
 }  // namespace
