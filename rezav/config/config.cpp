@@ -54,7 +54,7 @@ int32_t ZudGeneralConfig::SetupContext(const sp<AMessage>& config) {
   if (!config) return ME_BAD_PARAM;
   {
     const std::scoped_lock lock(mLock);
-    mSettings = config;
+    mSettings = config->duplicate();
   }
   mpConfigEnv->SetupContext(config);
   mpConfigHAL->SetupContext(config);

@@ -29,8 +29,8 @@ class ZudGeneralConfig : public virtual CObject, public ConfigCenterWrapper {
   void Delete() override;
   void Dump() override;
 
-  // Keeps the player's settings and hands them to all that the configuration owns. From here on
-  // the message may be changed through the setters below only.
+  // Hands the player's settings to all that the configuration owns, and keeps a copy: the player
+  // goes on writing to its message, and empties it, while the engine's threads use theirs.
   int32_t SetupContext(const sp<AMessage>& config);
 
   // Items of the player's settings. Before the first SetupContext there are none but those set

@@ -63,6 +63,15 @@ TEST_F(Settings, ALaterMessageReplacesTheItemsButLeavesWhatItDoesNotName) {
   EXPECT_EQ(environment->GetDataSourceId(), 7);
 }
 
+TEST_F(Settings, ThePlayerAndTheEngineDoNotWriteIntoEachOthersMessage) {
+  player->setInt32("data source id", 7);
+  config->SetupContext(player);
+  player->clear();
+  config->SetInt32("hal_buffer_state", 1);
+  EXPECT_EQ(config->GetInt32("data source id"), 7);
+  EXPECT_EQ(player->countEntries(), 0u);
+}
+
 TEST_F(Settings, ADesktopDecodesAllButCavsAndLargeH265InSoftware) {
   const auto decodes = [&](int32_t codec, int32_t width, int32_t height) {
     return environment->IsVideoDecodeSupported(codec, width, height, 0, 0, 0);
