@@ -75,6 +75,7 @@ sp<ActionContext> CManagerActions::FindAttached(int32_t id, const char* operatio
 
 int32_t CManagerActions::Attach(int32_t id, ZudGeneralConfig* config, const AMessage& options) {
   const std::scoped_lock attaching(mAttaching);
+  ++mSourceCounts[id];
   sp<ActionContext> context = MakeContext(id);
   for (CActionControllerBase* controller : Controllers())
     controller->Attach(context.get(), config, options);
@@ -93,7 +94,8 @@ int32_t CManagerActions::Attach(int32_t id, ZudGeneralConfig* config, const AMes
 void CManagerActions::Detach(int32_t id) {
   const std::scoped_lock attaching(mAttaching);
   const auto context = FindAttached(id, "Detach");
-  if (!context) return;
+  if (!context || --mSourceCounts[id] > 0) return;
+  mSourceCounts.erase(id);
   for (CActionControllerBase* controller : Controllers()) controller->Detach(context.get());
   context->state = CONTEXT_DETACHED;
 }

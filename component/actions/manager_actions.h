@@ -23,9 +23,10 @@ class CManagerActions {
   CManagerActions(std::function<int64_t()> now, NetCacheControl* cache);
   virtual ~CManagerActions();
 
-  // Begins afresh for an id that was attached before.
+  // Each source of a player attaches it, and the player begins afresh then.
   virtual int32_t Attach(int32_t id, ZudGeneralConfig* config, const AMessage& options);
-  // After the player's last update. Its stalls still count for the score.
+  // After a source's last update. A queued source attaches while the one before it still plays, so
+  // the player is detached only with its last source. Its stalls still count for the score.
   virtual void Detach(int32_t id);
   virtual void UpdateEveryFrame(int32_t id, const PlayInfo& info);
   // NetInfoAction bits.
@@ -73,7 +74,9 @@ class CManagerActions {
   CPlaybackIpTableController mIpTableCtr{mServices};
   CPlaybackMultiDownloadController mMultiDownloadCtr{mServices};
 
-  std::mutex mAttaching;     // held through Attach and Detach; taken before mLock
+  std::mutex mAttaching;                     // held through Attach and Detach; taken before mLock
+  std::map<int32_t, int32_t> mSourceCounts;  // of the attached players; guarded by mAttaching
+
   mutable std::mutex mLock;  // guards the rest
   std::map<int32_t, sp<ActionContext>> mContexts;
 };

@@ -123,6 +123,22 @@ TEST_F(Actions, StallsRaiseTheTargetUpToItsLimitAndSeeksDoNot) {
   EXPECT_EQ(Stall(100), -1);
 }
 
+TEST_F(Actions, APlayerStaysAttachedUntilItsLastSourceHasGone) {
+  environment->SetLoadingControlConfig({.s2Enable = 1, .s2EnableFirst = 1});
+  for (int film = 0; film < 2; ++film) {
+    Attach();
+    Attach();  // the queued source
+    manager.Detach(kId);
+    EXPECT_EQ(Stall(100), 10000);
+    EXPECT_TRUE(manager.QueryIpStrategy(kId));
+
+    manager.Detach(kId);
+    EXPECT_EQ(Stall(100), -1);
+    EXPECT_FALSE(manager.QueryIpStrategy(kId));
+    manager.Detach(kId);  // one too many does not count against the next film
+  }
+}
+
 TEST_F(Actions, ManyStallsOrALongOneSuspendTheSpeedLimitForFiveMinutes) {
   environment->SetLoadingControlConfig({.s4 = {.enable = 1}});
   const auto update = [&] { return manager.UpdateEvery500Ms(kId, Buffered(0)); };
