@@ -323,6 +323,18 @@ inline constexpr SwitchRow kSpeedControl[] = {
 inline constexpr std::span<const SwitchRow> kAll[] = {
     kNetworkRetry, kAdaptiveBitrate, kEngineTimeouts, kEngineSizes,
     kEngineBuffer, kPlayerMonitor,   kMultiTask,      kSpeedControl};
+
+// No loader fills these: they have a value only when the application sets one.
+inline constexpr SwitchRow kApplicationOnly[] = {
+    {31, "multi_task_config"},
+    {42, "enable_ad_netcache"},
+    {67, "midad_speed_limit"},
+    {94, "live_play_low_speed_type"},
+    {101, "enable_netcache_httpflv"},
+    {105, "hls_max_reload_times"},
+    {106, "enable_ipv6"},
+    {150, "enable_calc_seek_buffer"},
+};
 }  // namespace switch_table
 
 // Lets readers name a property, as in getConfigString(propertyNumber("seek_mode")). A name that no
@@ -332,6 +344,9 @@ consteval int32_t propertyNumber(std::string_view key) {
     for (const SwitchRow& row : rows) {
       if (key == row.key) return row.number;
     }
+  }
+  for (const SwitchRow& row : switch_table::kApplicationOnly) {
+    if (key == row.key) return row.number;
   }
   throw std::invalid_argument("no such property");
 }
