@@ -7,6 +7,7 @@
 #include "configcenter/manager/capability.h"
 #include "configcenter/manager/config_json.h"
 #include "configcenter/manager/video_decoder_capability.h"
+#include "osal/product_folders.h"
 #include "osal/zud_log.h"
 
 namespace {
@@ -31,6 +32,10 @@ struct H264Default {
 };
 constexpr H264Default kHardwareH264 = {"hw_video_dec_h264", "enable:1,width:1920,height:1080"};
 constexpr H264Default kSoftwareH264 = {"sw_video_dec_h264", "enable:1,width:640,height:480"};
+
+std::string pathOr(const char* given, const char* defaultName) {
+  return given ? given : (FolderPath(ProductFolder::kConfig) / defaultName).string();
+}
 
 bool isScalar(const Json::Value& value) {
   return value.isString() || value.isBool() || value.isNumeric();
@@ -74,8 +79,8 @@ void dumpMembers(const Json::Value& root) {
 }  // namespace
 
 ConfigManagerCenter::ConfigManagerCenter(const char* readWritePath, const char* readOnlyPath)
-    : mReadWritePath(readWritePath ? readWritePath : kDefaultReadWritePath),
-      mReadOnlyPath(readOnlyPath ? readOnlyPath : kDefaultReadOnlyPath) {
+    : mReadWritePath(pathOr(readWritePath, kDefaultReadWritePath)),
+      mReadOnlyPath(pathOr(readOnlyPath, kDefaultReadOnlyPath)) {
   ZudLogPrint(LOG_ALWAYS, kTag, "ConfigManagerCenter::ConfigManagerCenter");
   ZudLogPrint(LOG_ERROR, kTag, "ConfigManagerCenter::ConfigManagerCenter:path=%s,path_ro=%s",
               mReadWritePath.c_str(), mReadOnlyPath.c_str());

@@ -34,7 +34,7 @@ class IConfigManagerCenter {
 
   // The one manager of the process, created on first use and never deleted. Only the call that
   // creates it decides the paths; null means "configmanager.json" and "products_config.json" in
-  // the working directory.
+  // the product's configuration folder.
   static IConfigManagerCenter* GetConfigManager();
   static IConfigManagerCenter* Instance(const char* readWritePath,
                                         const char* readOnlyPath = nullptr);
