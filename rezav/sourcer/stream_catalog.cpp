@@ -159,6 +159,9 @@ int32_t StreamCatalog::SetupVideo(AVFormatContext* input, AVStream* stream) {
 
   if (codec.sample_aspect_ratio.num == 0 || codec.sample_aspect_ratio.den == 0)
     codec.sample_aspect_ratio = {1, 1};
+  const sp<AVCodecContext> context = ContextOf(stream);
+  if (!context) return ME_NO_MEMORY;
+  mContexts.push_back(context);
   const AVRational rate = av_guess_frame_rate(input, stream, nullptr);
   VideoCodecInfo info{
       .width = codec.width,
@@ -174,6 +177,7 @@ int32_t StreamCatalog::SetupVideo(AVFormatContext* input, AVStream* stream) {
       .colorTransfer = codec.color_trc,
       .colorSpace = codec.color_space,
       .colorRange = codec.color_range};
+  info.streamContext = context.get();
   if (codec.codec_id == AV_CODEC_ID_H264 || codec.codec_id == AV_CODEC_ID_HEVC) {
     info.annexB = IsAnnexBStart(ExtradataOf(stream));
     if (ExtradataOf(stream).empty())
@@ -189,8 +193,8 @@ int32_t StreamCatalog::SetupVideo(AVFormatContext* input, AVStream* stream) {
 
 int32_t StreamCatalog::SetupAudio(const AVFormatContext* input, const AVStream* stream) {
   const AVCodecParameters& codec = *stream->codecpar;
+  // Opus and others have no type of ours. That FFmpeg decodes them is enough.
   const AudioCodecType type = ConvertFFMpegAudioCodec(codec.codec_id);
-  if (type == ETYPE_AUDIO_CODEC_NONE) return ME_MALFORMED;
   if (!mpEnv->IsAudioCodecSupported(type)) {
     ZudLogReport(LOG_ERROR, mTag, "We not support this audio codec(%d) on this platform!", type);
     return ME_NO_MODULE;
