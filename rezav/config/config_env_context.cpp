@@ -18,6 +18,8 @@ int32_t CConfigEnvContext::SetupContext(const sp<AMessage>& config) {
   int32_t aacInHardware = 0;
   config->findInt32("source aac hardware decode", &aacInHardware);
   ReadDecoderTypes(aacInHardware);
+  if (int32_t on = 0; config->findInt32("source unlimited video decode", &on) && on != 0)
+    LiftVideoLimits();
   ReadEnabledMedia();
   return ME_OK;
 }
@@ -61,6 +63,14 @@ void CConfigEnvContext::ReadDecoderTypes(int32_t aacInHardware) {
     if (video >= 0) store(mVideoDecoderTypes, video, GetDecoderTypeByName(value));
     if (audio >= 0) store(mAudioDecoderTypes, audio, GetDecoderTypeByName(value));
   }
+}
+
+// These two are limited unless they are configured for the hardware. Which decoder takes them is
+// still for the decoder flags to say.
+void CConfigEnvContext::LiftVideoLimits() {
+  const std::scoped_lock lock(mGeneralLock);
+  for (const int32_t codecType : {ETYPE_VIDEO_CODEC_H265, ETYPE_VIDEO_CODEC_CAVS})
+    mVideoDecoderTypes.try_emplace(codecType, DECODER_TYPE_HW);
 }
 
 void CConfigEnvContext::ReadEnabledMedia() {

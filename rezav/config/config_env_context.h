@@ -82,6 +82,7 @@ class CConfigEnvContext : public virtual CObject,
 
   void ReadSettings(const AMessage& config);
   void ReadDecoderTypes(int32_t aacInHardware);
+  void LiftVideoLimits();
   void ReadEnabledMedia();
   int32_t QueryDecoderType(const DecoderTypes& types, int32_t codecType, int32_t wildcard) const;
   int32_t ComputeOmxTimeoutCount();
