@@ -8,6 +8,7 @@
 
 namespace {
 constexpr const char* kAccurateSeek = "source enable accurate seek";
+constexpr const char* kSubtitleTrack = "source subtitle track";  // of the next file that is loaded
 
 int32_t NoSubtitles() { return Refuse(ME_NOT_NOW, "mpManagerSubtitle is invalid!"); }
 }  // namespace
@@ -129,6 +130,8 @@ void CActivePlaybackEngine::ApplySubtitleParams(const AMessage& params) {
     if (const auto url = FindString(params, kSubtitlePathItems[id]))
       LoadSubtitleUrl(id, url->c_str());
   }
+  if (const auto track = FindInt32(params, kSubtitleTrack))
+    mpConfig->SetInt32(kSubtitleTrack, *track);
   if (const auto path = FindString(params, "source subtitle load path"))
     LoadSubtitleSource(path->c_str());
 }

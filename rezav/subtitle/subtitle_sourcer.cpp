@@ -103,7 +103,7 @@ int32_t CModuleFFMpegSubtitleSourcer::LoadSource() {
 }
 
 int32_t CModuleFFMpegSubtitleSourcer::FindMediaStream() {
-  int32_t first = kNoTrack;
+  const int32_t wanted = mpConfig->GetInt32("source subtitle track");
   int32_t count = 0;
   for (const AVStream* stream : std::span(mpAVFormat->streams, mpAVFormat->nb_streams)) {
     if (stream->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE || !HasCodecParams(*stream)) continue;
@@ -113,9 +113,8 @@ int32_t CModuleFFMpegSubtitleSourcer::FindMediaStream() {
       break;
     }
     AddTrackRecord(stream->index, count++, MEDIA_SUBTITLE);
-    if (first == kNoTrack) first = stream->index;
   }
-  return first;
+  return FindIdentity(wanted, MEDIA_SUBTITLE);
 }
 
 int32_t CModuleFFMpegSubtitleSourcer::PushSubtitleInfo(const AVStream& stream) {
