@@ -26,7 +26,7 @@ constexpr int64_t kMicrosecondsPerSecond = 1000000;
 
 struct Destination {
   bool useCard = true;
-  std::shared_ptr<SoundFile> file{};
+  SoundListener listener{};
 };
 
 std::mutex gDestinationLock;
@@ -53,7 +53,7 @@ void ApplyVolume(std::span<int16_t> samples, float volume) {
 class AudioQueue {
  public:
   AudioQueue(int32_t sampleRate, AudioQueueCallback callback, void* user, Destination destination)
-      : mSampleRate(sampleRate), mCallback(callback), mUser(user), mFile(destination.file) {
+      : mSampleRate(sampleRate), mCallback(callback), mUser(user), mListener(destination.listener) {
     if (destination.useCard)
       mCard = SoundCard::Open(sampleRate, [this](std::span<int16_t> out) { FeedCard(out); });
     mWorker = std::thread([this] { Work(); });
@@ -101,7 +101,7 @@ class AudioQueue {
     mChanged.notify_one();
     mWorker.join();
     mCard.reset();
-    if (mFile) mFile->Write(mUnwritten, mSampleRate);
+    if (mListener) mListener(mUnwritten, mSampleRate);
   }
 
   void SetVolume(float volume) {
@@ -155,7 +155,7 @@ class AudioQueue {
     const int64_t due = elapsed * mSampleRate / kMicrosecondsPerSecond;
     while (PlaysByClock() && mClockFrames < due) {
       const int64_t frames = std::min(due - mClockFrames, FramesLeftInBuffer());
-      const size_t before = mFile ? mUnwritten.size() : 0;
+      const size_t before = mListener ? mUnwritten.size() : 0;
       mUnwritten.resize(before + frames * kStereoChannels);
       Take(std::span(mUnwritten).subspan(before));
       mClockFrames += frames;
@@ -187,9 +187,9 @@ class AudioQueue {
     AudioQueueBuffer* const buffer = mUsedUp.front();
     mUsedUp.pop_front();
     std::vector<int16_t> played;
-    if (mFile) played.swap(mUnwritten);
+    if (mListener) played.swap(mUnwritten);
     lock.unlock();
-    if (mFile) mFile->Write(played, mSampleRate);
+    if (mListener) mListener(played, mSampleRate);
     mCallback(mUser, this, buffer);
     lock.lock();
   }
@@ -197,7 +197,7 @@ class AudioQueue {
   const int32_t mSampleRate;
   const AudioQueueCallback mCallback;
   void* const mUser;
-  const std::shared_ptr<SoundFile> mFile;
+  const SoundListener mListener;
   std::unique_ptr<SoundCard> mCard;  // null: the clock plays
   std::atomic<float> mVolume{1};
   std::thread mWorker;
@@ -212,7 +212,7 @@ class AudioQueue {
   std::deque<AudioQueueBuffer*> mUsedUp;
   Clock::time_point mClockStart = Clock::now();
   int64_t mClockFrames = 0;         // played since then
-  std::vector<int16_t> mUnwritten;  // played by the clock, on its way to the file
+  std::vector<int16_t> mUnwritten;  // played by the clock, on its way to the listener
 };
 
 AudioQueueStatus AudioQueueNewOutput(int32_t sampleRate, AudioQueueCallback callback, void* user,
@@ -250,7 +250,14 @@ float AudioQueueGetParameter(const AudioQueue* queue, AudioQueueParameter) {
 }
 
 WithoutSoundCard::WithoutSoundCard(std::shared_ptr<SoundFile> file) {
-  SetDestination({false, std::move(file)});
+  const auto write = [file](std::span<const int16_t> samples, int32_t sampleRate) {
+    file->Write(samples, sampleRate);
+  };
+  SetDestination({false, file ? SoundListener(write) : nullptr});
+}
+
+WithoutSoundCard::WithoutSoundCard(SoundListener listener) {
+  SetDestination({false, std::move(listener)});
 }
 
 WithoutSoundCard::~WithoutSoundCard() { SetDestination({}); }

@@ -6,7 +6,9 @@
 // callback.
 
 #include <cstdint>
+#include <functional>
 #include <memory>
+#include <span>
 #include <vector>
 
 class AudioQueue;
@@ -58,11 +60,15 @@ void AudioQueueStop(AudioQueue* queue);
 void AudioQueueSetParameter(AudioQueue* queue, AudioQueueParameter parameter, float value);
 float AudioQueueGetParameter(const AudioQueue* queue, AudioQueueParameter parameter);
 
+// Gets the sound that has just been played, on the queue's thread or the one that stops it.
+using SoundListener = std::function<void(std::span<const int16_t> samples, int32_t sampleRate)>;
+
 // For tests and measurements: queues that are made while one of these lives leave the sound card
 // alone, and write what they play to `file`, if there is one. One at a time.
 class WithoutSoundCard {
  public:
   explicit WithoutSoundCard(std::shared_ptr<SoundFile> file = nullptr);
+  explicit WithoutSoundCard(SoundListener listener);
   ~WithoutSoundCard();
   WithoutSoundCard(const WithoutSoundCard&) = delete;
   WithoutSoundCard& operator=(const WithoutSoundCard&) = delete;

@@ -44,6 +44,11 @@ std::shared_ptr<SoundFile> SoundFile::Create(const std::filesystem::path& path) 
   return file->mFile ? file : nullptr;
 }
 
+void SoundFile::SetRate(int32_t sampleRate) {
+  const std::scoped_lock lock(mLock);
+  if (mFileRate == 0 && sampleRate > 0) mFileRate = mInputRate = sampleRate;
+}
+
 void SoundFile::Write(std::span<const int16_t> samples, int32_t sampleRate) {
   const std::scoped_lock lock(mLock);
   if (!mFile.is_open() || samples.empty()) return;

@@ -16,6 +16,8 @@ class SoundFile {
   static std::shared_ptr<SoundFile> Create(const std::filesystem::path& path);
   ~SoundFile() { Finish(); }
 
+  // Before the first sound: the file has this rate in place of that sound's.
+  void SetRate(int32_t sampleRate);
   void Write(std::span<const int16_t> samples, int32_t sampleRate);
   // Completes the file; later sound is dropped. False when any of it could not be written.
   bool Finish();
