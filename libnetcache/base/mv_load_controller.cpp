@@ -8,8 +8,12 @@ namespace {
 constexpr int32_t kCouldNotResolveHost = -6;
 }  // namespace
 
+bool IMVLoadController::isProxyGone(std::string_view url, int32_t error) {
+  return (error == MVERR_CONNECT || error == kCouldNotResolveHost) &&
+         mv_get_url_type(url) == MV_URL_P2P;
+}
+
 void IMVLoadController::setP2pSwitchToCdn(std::string_view url, int32_t error) {
-  if (error != MVERR_CONNECT && error != kCouldNotResolveHost) return;
   if (mContext->config.getInt32("enable_p2p_switch_to_cdn", 1) == 0) return;
-  if (mv_get_url_type(url) == MV_URL_P2P) mP2pSwitchToCdn = true;
+  if (isProxyGone(url, error)) mP2pSwitchToCdn = true;
 }

@@ -59,6 +59,8 @@ class IMVLoadController {
  protected:
   explicit IMVLoadController(MVCacheContextRef context) : mContext(std::move(context)) {}
 
+  static bool isProxyGone(std::string_view url, int32_t error);
+
   const MVCacheContextRef mContext;
   std::unique_ptr<MVThread> mThread;  // the worker; made by `init`
   std::atomic<bool> mP2pSwitchToCdn{false};

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <unistd.h>
+
 #include <cstdint>
 #include <source_location>
 
@@ -28,6 +30,13 @@ class CacheLogger {
  private:
   const char* mClassTag;
 };
+
+// Notes the calling operation, with the log level "verbose" and the option "pts".
+#define CACHE_TRACE_CALL(logger, format, ...)                                                  \
+  do {                                                                                         \
+    if (ZudLogLevel() >= LOG_VERBOSE)                                                          \
+      (logger).trace("[%ld][%s:%d]:" format, long{gettid()}, __func__, __LINE__, __VA_ARGS__); \
+  } while (false)
 
 // The same for lines without a class tag.
 [[gnu::format(printf, 2, 3)]] void CacheLog(uint32_t level, const char* format, ...);
