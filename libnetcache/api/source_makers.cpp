@@ -1,5 +1,8 @@
 #include "libnetcache/api/source_makers.h"
 
+#include "libnetcache/chunk/mv_timed_source.h"
+#include "libnetcache/preload/mv_preload_source.h"
+#include "libnetcache/preload/preload_manager.h"
 #include "libnetcache/source/mv_cache_source.h"
 #include "libnetcache/source/mv_general_source.h"
 
@@ -17,6 +20,17 @@ MVMakers mv_source_makers() {
   };
 
   // Timed streams and preloading
+  makers.timedSource = [](const MVSourceRequest& request) {
+    return std::make_shared<CMVTimedSource>(request.context, request.sourceId, request.url,
+                                            request.fileId);
+  };
+  makers.preloadSource = [](const MVSourceRequest& request) {
+    return std::make_shared<CMVPreloadSource>(request.context, request.url, request.fileId,
+                                              request.callback, request.callbackContext);
+  };
+  makers.preloadManager = [](IMVCacheManager& cache) {
+    return std::make_unique<PreloadManager>(cache);
+  };
 
   return makers;
 }
