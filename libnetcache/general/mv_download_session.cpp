@@ -91,6 +91,12 @@ void MVDownloadSession::onTransferEvent(void*, void* session, int32_t event, con
 }
 
 void MVDownloadSession::onEvent(int32_t event, const void* data, int32_t length) {
+  // Counted first: whoever has read a byte finds it in the statistics.
+  const int64_t nowUs = mv_steady_us();
+  const bool isTraffic = event == DL_ET_DATA || event == DL_ET_HEADER || event == DL_ET_PROGRESS;
+  if (isTraffic) countBytes(length, nowUs);
+  if (mSetup.dataCallback) mSetup.dataCallback(event, length);
+
   const auto code = [data] { return *static_cast<const int32_t*>(data); };
   switch (event) {
     case DL_ET_DATA:
@@ -102,8 +108,7 @@ void MVDownloadSession::onEvent(int32_t event, const void* data, int32_t length)
     case DL_ET_FINISH:
       CacheLog(LOG_INFO, "===> Download End[%d][%" PRId64 "], ret = (%d), handle(%p)",
                mSetup.playerId, mId, code(), static_cast<void*>(&mSetup.handle));
-      if (code() == DL_ERR_ABORTED) return onStopped();
-      onFinish(code());
+      code() == DL_ERR_ABORTED ? onStopped() : onFinish(code());
       break;
     case DL_ET_CONNECT_IP:
       onConnected(static_cast<const char*>(data));
@@ -117,11 +122,7 @@ void MVDownloadSession::onEvent(int32_t event, const void* data, int32_t length)
       }
       break;
   }
-  if (mSetup.dataCallback) mSetup.dataCallback(event, length);
-  if (event != DL_ET_DATA && event != DL_ET_HEADER && event != DL_ET_PROGRESS) return;
-  const int64_t nowUs = mv_steady_us();
-  countBytes(length, nowUs);
-  checkTimeouts(nowUs);
+  if (isTraffic) checkTimeouts(nowUs);
 }
 
 void MVDownloadSession::onData(std::span<const uint8_t> bytes) {
