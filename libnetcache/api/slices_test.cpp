@@ -235,6 +235,17 @@ TEST_F(Slices, LocalFilesAreReadButNoRedirectLeadsToOne) {
   EXPECT_LT(Stream(serve("a", {{.headers = {"Location: " + local}, .status = 302}})).error, 0);
 }
 
+TEST_F(Slices, ASpeedLimitHoldsForTheNextOneToo) {
+  Stream stream(serve("a", {{.body = "first"}}), false);
+  ASSERT_TRUE(stream.awaitCompleted(1));
+  stream.config(With("limit_speed", 200'000));
+  const auto start = std::chrono::steady_clock::now();
+  stream.append(1, serve("b", {{.body = mSlice}}));
+  EXPECT_TRUE(stream.read(kAll) == "first" + mSlice);
+  ASSERT_TRUE(stream.awaitCompleted(2));
+  EXPECT_GT(std::chrono::steady_clock::now() - start, 500ms);
+}
+
 TEST_F(Slices, RetriesEnd) {
   set("retry_times", 2);
   EXPECT_EQ(Stream(serve("a", {{.body = mSlice, .cutAfter = 0}}), true, true).read(kAll), "");
