@@ -38,6 +38,13 @@ TEST_F(Parsing, ABareAmpersandIsTakenOnlyWhenTheSettingSaysSo) {
   }
 }
 
+TEST_F(Parsing, DeclarationsAndCommentsArePassedOver) {
+  const auto document = XmlNode::parse(
+      "\xEF\xBB\xBF<?xml version='1.0'?>\r\n<!DOCTYPE r SYSTEM \"r.dtd\">\n"
+      "<r><n><!-- <n>it's not this</n> -->name</n></r>\r\n<!-- end -->\n");
+  EXPECT_EQ(document.value().findFirst("n").value().text(), "name");
+}
+
 TEST_F(Parsing, HostileXmlIsRefused) {
   std::string attributes;
   for (int i = 0; i < 20'000; ++i) attributes += " a" + std::to_string(i) + "=''";
@@ -48,6 +55,12 @@ TEST_F(Parsing, HostileXmlIsRefused) {
       "<r" + attributes + "/>",
       "<r>" + std::string(kLargestDocument, 'x') + "</r>",
       R"(<!DOCTYPE r [<!ENTITY e SYSTEM "file:///etc/passwd">]><r>&e;</r>)",
+      "<!DOCTYPE ' >" + repeated("<a>", 1000) + repeated("</a>", 1000) + "<!-- '> -->",
+      // The library leaks what follows the root element, which the address sanitizer shows.
+      "<r/>text",
+      "<r/><![CDATA[text]]>",
+      "<r/><r/>",
+      "<r</r>>text</r>",
       "<r><a></r></a>",
       "<r a='",
       "<r>",

@@ -30,63 +30,74 @@ void appendMended(std::string_view text, std::string& out) {
 
 // The first piece of a text.
 struct Piece {
-  size_t size;  // 0 when it does not end
+  enum Kind { kText, kLiteralText, kTag, kAside };  // asides: comments, declarations, instructions
+
+  Kind kind = kText;
+  size_t size = 0;  // 0 when it does not end
   int nodes = 0;
   int depthChange = 0;
-  bool literal = false;  // an "&" in it has no meaning
 };
 
 Piece firstTag(std::string_view text) {
+  text = text.substr(0, text.find('<', 1));  // no quotes may hide another tag
   int nodes = text.starts_with("</") ? 0 : 1;
   for (size_t at = 0; (at = text.find_first_of("\"'>", at)) != text.npos; ++at, ++nodes) {
     if (text[at] == '>') {
-      const bool opens = text[1] != '!' && text[at - 1] != '/';
-      return {at + 1, nodes, text[1] == '/' ? -1 : opens};
+      if (text[1] == '!') return {Piece::kAside, at + 1};
+      return {Piece::kTag, at + 1, nodes, text[1] == '/' ? -1 : text[at - 1] != '/'};
     }
     at = text.find(text[at], at + 1);  // over an attribute's value
     if (at == text.npos) break;
   }
-  return {0};
+  return {};
 }
 
 Piece firstPiece(std::string_view text) {
-  constexpr std::pair<std::string_view, std::string_view> kLiterals[] = {
-      {"<![CDATA[", "]]>"}, {"<!--", "-->"}, {"<?", "?>"}};
-  if (text[0] != '<') return {std::min(text.find('<'), text.size())};
-  for (const auto& [open, close] : kLiterals) {
+  constexpr struct {
+    std::string_view open, close;
+    Piece::Kind kind;
+  } kSections[] = {{"<![CDATA[", "]]>", Piece::kLiteralText},
+                   {"<!--", "-->", Piece::kAside},
+                   {"<?", "?>", Piece::kAside}};
+  if (text[0] != '<') return {Piece::kText, std::min(text.find('<'), text.size())};
+  for (const auto& [open, close, kind] : kSections) {
     if (!text.starts_with(open)) continue;
     const size_t end = text.find(close, open.size());
-    return {.size = end == text.npos ? 0 : end + close.size(), .nodes = 1, .literal = true};
+    return {kind, end == text.npos ? 0 : end + close.size(), 1};
   }
   return firstTag(text);
 }
 
-// The text as the library may have it; none when it breaks a bound.
+// The root element as the library may have it; none when the text breaks a bound. The library gets
+// nothing else: it leaks what stands beside the root, and ends asides by rules of its own.
 std::optional<std::string> screened(std::string_view text, bool mendAmpersands) {
   if (text.size() > kLargestDocument) return std::nullopt;
   // Some devices put a byte order mark in front, or send the C string's end along.
   if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
   text = text.substr(0, text.find('\0'));
 
-  std::string result;
+  std::string root;
   int depth = 0;
   int nodes = 0;
   while (!text.empty()) {
     const Piece piece = firstPiece(text);
+    if (piece.size == 0) return std::nullopt;
+    const std::string_view content = text.substr(0, piece.size);
+    text.remove_prefix(piece.size);
+    if (piece.kind == Piece::kAside || (depth == 0 && Trimmed(content).empty())) continue;
+    if (depth == 0 && (piece.kind != Piece::kTag || !root.empty())) return std::nullopt;
+
     depth += piece.depthChange;
     nodes += piece.nodes;
-    if (piece.size == 0 || depth < 0 || depth > kDeepestNesting || nodes > kMostNodes) {
-      return std::nullopt;
-    }
-    if (mendAmpersands && !piece.literal) {
-      appendMended(text.substr(0, piece.size), result);
+    if (depth < 0 || depth > kDeepestNesting || nodes > kMostNodes) return std::nullopt;
+    if (mendAmpersands && piece.kind != Piece::kLiteralText) {
+      appendMended(content, root);
     } else {
-      result += text.substr(0, piece.size);
+      root += content;
     }
-    text.remove_prefix(piece.size);
   }
   if (depth != 0) return std::nullopt;
-  return result;
+  return root;
 }
 
 // The parent takes the child, also when it fails.
