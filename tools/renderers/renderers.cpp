@@ -76,6 +76,7 @@ class Session : public dlna::QuietDelegate {
   void run() {
     if (mPoint.StartSearch() != 0) throw std::runtime_error("no usable network interface");
     const auto renderer = search();
+    dlna::SetDeviceEventCallback(nullptr);  // or the texts pile up for as long as the film runs
     if (mOptions.address.empty()) return;
     if (!renderer) throw std::runtime_error("renderer not found: " + mOptions.udn);
     cast(*renderer);
