@@ -1,11 +1,14 @@
 #include <gmock/gmock.h>
+#include <malloc.h>
 
 #include <array>
 #include <cstdio>
 #include <random>
 
+#include "multiscreen/dlna/discovery.h"
 #include "multiscreen/dlna/test_fixture.h"
 #include "multiscreen/dlna/text.h"
+#include "multiscreen/upnp/http_client.h"
 #include "tests/support/media_file.h"
 
 namespace dlna {
@@ -70,6 +73,64 @@ TEST_F(Proof, ARealRendererPlaysAFilm) {
   mPoint.Stop("0", cookie(), tv);
   EXPECT_EQ(mHeard.await("stop"), "stop 0");
   EXPECT_EQ(state(), "state 0 STOPPED");
+}
+
+std::vector<support::HttpReply> hostileReplies() {
+  const std::string filler(200'000, 'x');
+  std::string deep;
+  while (deep.size() < filler.size()) deep += "<a>";
+  return {{.body = "<r/>" + filler},
+          {.body = "<r</r>>" + filler + "</r>"},
+          {.body = "<r a='" + filler + "' a=''/>"},
+          {.body = "<!DOCTYPE ' >" + deep + "'>"},
+          {.body = "<r>" + filler + "</r>", .cutAfter = 1000},
+          {.body = std::string(10'000'000, 'x'), .chunked = true},
+          {.headers = {"Location: /hostile"}, .status = 302},
+          support::soapAnswer("GetVolume", filler)};
+}
+
+long heapKilobytes() {
+  const auto heap = mallinfo2();
+  return static_cast<long>((heap.uordblks + heap.hblkhd) / 1024);
+}
+
+class HostileDevices : public ControlPointTest {
+ protected:
+  // A new renderer sends each reply as a description, as an answer and as an event.
+  void meetOne() {
+    ScriptedRenderer television(mNetwork.ssdpPort());
+    television.announce();
+    const DmrDevice renderer = awaitListed(television.udn());
+    mPoint.SubscribeEvent("0", "", cookie(), &renderer);
+    ASSERT_EQ(mHeard.await("subscribed"), "subscribed 0");
+    const std::string callback = television.server().requests().back().headers.at("callback");
+    const std::string eventUrl = callback.substr(1, callback.size() - 2);
+    const std::vector<std::string> eventHeaders = {"NT: upnp:event", "NTS: upnp:propchange",
+                                                   "SID: " + television.udn() + "-events"};
+    for (const support::HttpReply& reply : mReplies) {
+      television.server().serve("/hostile", reply);
+      HandleDiscovery({.location = television.server().url("/hostile")});
+      television.script("GetVolume", reply);
+      mPoint.GetVolume("0", "Master", cookie(), &renderer);
+      ASSERT_NE(mHeard.await("volume"), "");
+      upnp::HttpExchange({"NOTIFY", eventUrl, eventHeaders, reply.body}, {});
+    }
+    television.sayByebye();
+    ASSERT_NE(mHeard.await("removed"), "");
+    mHeard.take();
+  }
+
+  const std::vector<support::HttpReply> mReplies = hostileReplies();
+};
+
+TEST_F(HostileDevices, MakeMemoryGrowNoFurther) {
+  start();
+  for (int i = 0; i < 20; ++i) meetOne();
+  const long before = heapKilobytes();
+  for (int i = 0; i < 200; ++i) meetOne();
+  const long growth = heapKilobytes() - before;
+  std::printf("200 hostile renderers: the heap grew by %ld KB\n", growth);
+  EXPECT_LT(growth, 2048);
 }
 
 TEST_F(Proof, FiftyRenderersComeAndGoForAMinute) {
