@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <utility>
 
 #include "libnetcache/download/curl_multi.h"
@@ -89,7 +90,7 @@ class RtmpSession {
   CURLcode play(const std::stop_token& stop) {
     while (!stop.stop_requested() && mListener.onTick()) {
       if (!waitForChunk()) continue;
-      if (!RTMP_ReadPacket(mRtmp.get(), &mMessage)) return CURLE_RECV_ERROR;
+      if (!readChunk()) return CURLE_RECV_ERROR;
       if (!RTMPPacket_IsReady(&mMessage)) continue;
       if (handleMessage() == kStreamComplete) return CURLE_OK;
       // librtmp hangs up when the server refuses.
@@ -110,6 +111,20 @@ class RtmpSession {
     return mRtmp->m_sb.sb_size > 0 || poll(&readable, 1, CurlMulti::kTickMs) > 0;
   }
 
+  bool readChunk() {
+    if (!RTMP_ReadPacket(mRtmp.get(), &mMessage)) {
+      // From its second chunk on, a message's body is the channel's, and librtmp frees it.
+      if (mChannelsInMessage.contains(mMessage.m_nChannel)) mMessage.m_body = nullptr;
+      return false;
+    }
+    if (RTMPPacket_IsReady(&mMessage)) {
+      mChannelsInMessage.erase(mMessage.m_nChannel);
+    } else {
+      mChannelsInMessage.insert(mMessage.m_nChannel);
+    }
+    return true;
+  }
+
   int handleMessage() {
     const int meaning = mMessage.m_nBodySize ? RTMP_ClientPacket(mRtmp.get(), &mMessage) : 0;
     if (mRtmp->m_bPlaying && !std::exchange(mPlaying, true)) mListener.onPlaying();
@@ -128,6 +143,7 @@ class RtmpSession {
   FlvPackets mPackets;
   const std::unique_ptr<RTMP, decltype(&RTMP_Free)> mRtmp{RTMP_Alloc(), RTMP_Free};
   RTMPPacket mMessage{};
+  std::set<int> mChannelsInMessage;  // more chunks of it are to come
   bool mPlaying = false;
 };
 }  // namespace
