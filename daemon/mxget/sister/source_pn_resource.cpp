@@ -82,6 +82,7 @@ int source_pn_resource::open_i(open_ctx_ptr context) {
 
 void source_pn_resource::end_open(const open_ctx_ptr& context, State outcome) {
   context->result = outcome == OPENED ? 0 : -1;
+  if (outcome == OPEN_FAILED) count_attempt();
   end_opening(outcome);
   if (outcome == OPENED) schedule_soon();
   context->wakeup();

@@ -57,7 +57,7 @@ void source_pn_resource::flvsvc_get_flashpath_on_connect(const error_code& error
                                                          read_ctx_ptr context) {
   context->result = 0;
   if (error) {
-    fail_range(context, connection, kConnectionRefused);
+    fail_range(error, context, connection, kConnectionRefused);
     logger().log(LM_DEBUG,
                  "source_pn_resource::flvsvc_get_flashpath_on_connect ec %s  #%d [%" PRId64
                  ", %" PRId64 "] real_uri %s\n",
@@ -89,7 +89,7 @@ void source_pn_resource::flvsvc_get_flashpath_on_data(const error_code& error,
                    [&](segment_record& record) { record.realUrl = context->real_uri; });
     download_missing(context, connection);
   } else {
-    fail_range(context, connection);
+    fail_range(error, context, connection);
   }
 }
 
@@ -136,7 +136,7 @@ int source_pn_resource::cdn_download(read_ctx_ptr context) {
 void source_pn_resource::pn_download_on_connect(const error_code& error, connection_ptr connection,
                                                 read_ctx_ptr context) {
   context->result = 0;
-  if (error) fail_range(context, connection);
+  if (error) fail_range(error, context, connection);
   notify_step(RANGE_CONNECT, *connection, error);
 }
 

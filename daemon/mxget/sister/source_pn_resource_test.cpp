@@ -81,19 +81,22 @@ TEST(SisterSource, AnEndlessChainOfRedirectionsFailsTheRange) {
   SisterDaemon daemon;
   daemon.server.serve("/f", daemon.redirection("/f"));
   const task_ptr task = daemon.add(kUrl);
-  daemon.tick(task);
-  ASSERT_TRUE(support::waitUntil([&] { return daemon.targets("/f").size() >= 6; }));
-  // Only a connection's handlers hold the source besides its task.
-  ASSERT_TRUE(support::waitUntil([&] {
-    bool idle = false;
-    daemon.on_main([&] { idle = task->get_source().use_count() == 1; });
-    return idle;
-  }));
+  daemon.settled_ticks(task, 1);
   EXPECT_THAT(daemon.targets("/f"), SizeIs(6));
 
   daemon.server.serve("/f", daemon.redirection("/moved"));
   daemon.server.serve("/moved", daemon.address("/media.flv"));
   EXPECT_EQ(daemon.finish(task), DL_SUCCEEDED);
+}
+
+TEST(SisterSource, AnInterfaceThatNeverAnswersUsablyFailsTheTask) {
+  for (const char* path : {"/item/segments.json", "/f", "/media.flv"}) {
+    SCOPED_TRACE(path);
+    SisterDaemon daemon;
+    daemon.server.serve(path, HttpReply{.status = 404});
+    EXPECT_EQ(daemon.finish(daemon.add(kUrl)), DL_DOWNLOAD_FAILED);
+    EXPECT_THAT(daemon.log.with(R"({"err")"), ElementsAre(HasSubstr(R"("eclo":2003)")));
+  }
 }
 
 TEST(SisterSource, ASegmentWithoutAnXidIsNamedOnceFromItsAddressAndResumed) {

@@ -179,6 +179,18 @@ class Daemon {
   void tick(const task_ptr& task) {
     on_main([&] { task->timer(1000); });
   }
+  // Each after the attempt that the last one began has ended: then nothing holds the source but its
+  // task.
+  void settled_ticks(const task_ptr& task, int count) {
+    for (int i = 0; i < count; ++i) {
+      tick(task);
+      ASSERT_TRUE(support::waitUntil([&] {
+        bool idle = false;
+        on_main([&] { idle = task->get_source().use_count() == 1; });
+        return idle;
+      }));
+    }
+  }
   [[nodiscard]] bool tick_until(const task_ptr& task, const std::function<bool()>& happened) {
     return support::waitUntil([&] {
       tick(task);

@@ -33,7 +33,7 @@ struct ClipDaemon : Daemon<source_mv_resource> {
   }
 
   std::string play_info(size_t size) const {
-    return replaced(R"({"data":{"video":{"title":"a/b","seconds":9},"stream":[{
+    return replaced(R"({"data":{"video":{"title":".a/b","seconds":9},"stream":[{
         "stream_type":"mp4hd","size":SIZE,"segs":[{"fileid":"seg","size":SIZE,
         "total_milliseconds_video":9000,"cdn_url":")" +
                         server.url("/where") + R"("}]}]}})",
@@ -113,6 +113,57 @@ TEST(MainSource, BadAnswersToARangeNeverGiveAWrongFile) {
     EXPECT_THAT(daemon.host.reports.with("error_type=0302&error_code=0206"),
                 SizeIs(c.media.front().cutAfter ? 1 : 0));
   }
+}
+
+TEST(MainSource, AServerThatNeverAnswersUsablyFailsTheTaskUntilItIsStartedAgain) {
+  const struct {
+    const char* what;
+    const char* path;
+    HttpReply always;
+  } cases[] = {
+      {"no JSON", "/ups/get.json", {.body = "<html>"}},
+      {"an empty answer", "/ups/get.json", {}},
+      {"no address", "/where", {.status = 404}},
+      {"a dead address", "/where", {.headers = {"Location: http://127.0.0.1:1/"}, .status = 302}},
+      {"another start", "/media", {.body = kBytes, .contentRange = "bytes 5-200004/300000"}},
+      {"the same bytes", "/media", {.body = kBytes, .cutAfter = 100'000, .ignoreRange = true}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    ClipDaemon daemon;
+    daemon.server.serve(c.path, c.always);
+    const task_ptr task = daemon.add(kUrl);
+    ASSERT_EQ(daemon.finish(task), DL_DOWNLOAD_FAILED);
+    EXPECT_THAT(daemon.log.with(R"({"err")"), ElementsAre(HasSubstr(R"("eclo":2003)")));
+
+    daemon.announce(kBytes.size());
+    daemon.server.serve("/where", kWhole);
+    task->start();
+    daemon.expect_success(task);
+  }
+}
+
+TEST(MainSource, AServerThatMostlyFailsIsAskedForAsLongAsItBringsNewBytes) {
+  std::vector<HttpReply> media;
+  for (int round = 0; round < 3; ++round) {
+    media.insert(media.end(), retry_limit::kTicks - 2, {.status = 503});
+    media.push_back({.body = kBytes, .cutAfter = 1000});
+  }
+  media.push_back(kWhole);
+  ClipDaemon daemon(media);
+  const task_ptr task = daemon.add(kUrl);
+  daemon.settled_ticks(task, static_cast<int>(media.size()));
+  daemon.expect_success(task);
+}
+
+TEST(MainSource, ADownloadThatHasBegunOutlastsALossOfTheNetwork) {
+  ClipDaemon daemon({kCut});
+  const task_ptr task = daemon.add_and_receive_some();
+  daemon.server.serve("/where",
+                      HttpReply{.headers = {"Location: http://127.0.0.1:1/"}, .status = 302});
+  daemon.settled_ticks(task, 2 * retry_limit::kTicks);
+  daemon.server.serve("/where", kWhole);
+  daemon.expect_success(task);
 }
 
 TEST(MainSource, TheMediaServerCorrectsTheSegmentsSize) {
@@ -310,7 +361,7 @@ TEST(MainSource, AFailedMergeKeepsTheSegmentsForTheNextStart) {
 
   fs::remove("VideoCache");
   task->start();
-  daemon.expect_success(task, "VideoCache/a_b.qvx");  // without a name, the title
+  daemon.expect_success(task, "VideoCache/_.a_b.qvx");  // without a name, the title
   EXPECT_THAT(daemon.ranges(), SizeIs(1));
 }
 
@@ -372,7 +423,7 @@ TEST(MainSource, AReaderGetsTheBytesAsTheyArrive) {
     video.dump(words, out);
   }
   EXPECT_THAT(out.str(), AllOf(HasSubstr("0-299998/2 299999-299999/0 \n\tOut of range\nAvailable"),
-                               HasSubstr("\t\tno 0 t 0-8 fs 300000\n\ttitle a/b\n\tpreload 0 0\n"),
+                               HasSubstr("\t\tno 0 t 0-8 fs 300000\n\ttitle .a/b\n\tpreload 0 0\n"),
                                Not(HasSubstr("secret"))));
   EXPECT_EQ(video.close(std::make_shared<source_async_close_ctx>(), true), 0);
   EXPECT_EQ(video.state(), source::IDLE);

@@ -18,8 +18,6 @@ namespace {
 
 using xo::common::Singleton;
 
-constexpr int kRefusedWithoutCode = 2001;
-
 bool try_next_host() { return Singleton<config>::instance()->rotate_play_info_hosts(); }
 
 }  // namespace
@@ -52,6 +50,7 @@ class source_mv_resource::play_info_worker {
   // to the task's error code, which fails it at the next tick.
   void finish(State outcome) {
     mContext->result = outcome == OPENED ? 0 : -1;
+    if (outcome == OPEN_FAILED) mSource->count_attempt();
     mSource->end_opening(outcome);
     if (outcome == OPENED) mSource->schedule_soon();
     mContext->wakeup();

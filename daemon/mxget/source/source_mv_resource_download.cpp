@@ -56,7 +56,7 @@ void source_mv_resource::flvsvc_getflashpath_on_connect(const error_code& error,
                                                         read_ctx_ptr context) {
   context->result = 0;
   if (error) {
-    fail_range(context, connection, kConnectionRefused);
+    fail_range(error, context, connection, kConnectionRefused);
     logger().log(LM_DEBUG,
                  "source_mv_resource::flvsvc_getflashpath_on_connect ec %s #%d [%" PRId64
                  ", %" PRId64 "] real_uri %s\n",
@@ -82,7 +82,7 @@ void source_mv_resource::flvsvc_getflashpath_on_data(const error_code& error,
       status == http_status_code_t::moved_temporarily ? answer.header("Location") : "";
   const auto segment = opened_segment(context->nth);
   if (error || !segment || (address.empty() && !hasBody)) {
-    fail_range(context, connection);
+    fail_range(error, context, connection);
     return;
   }
 
@@ -101,7 +101,7 @@ void source_mv_resource::mv_download_on_connect(const error_code& error, connect
                                                 read_ctx_ptr context) {
   context->result = 0;
   if (error) {
-    fail_range(context, connection);
+    fail_range(error, context, connection);
     report_range_failure(cnd_outtime_code, connection, *context);
   }
   notify_step(RANGE_CONNECT, *connection, error);

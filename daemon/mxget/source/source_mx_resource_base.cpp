@@ -112,6 +112,7 @@ void source_mx_resource_base::publish_segments(const mvpn_video_info_ext& video)
   m_segmentCount = static_cast<int>(video.files.size());
   mPreloadMarks.assign(video.files.size() + 1, false);
   mInfoReady = true;
+  mRetries.reset(get_download_offset());
 }
 
 bool source_mx_resource_base::may_open(const open_ctx_ptr& context) const {
@@ -125,6 +126,12 @@ void source_mx_resource_base::fail_task(int code, const std::string& description
   owner->notify_error(description);
 }
 
+void source_mx_resource_base::count_attempt() {
+  if (!mRetries.is_reached(get_download_offset())) return;
+  const auto owner = task();
+  if (owner && owner->error_code() == 0) fail_task(kServiceUnreachable, "no usable answer");
+}
+
 void source_mx_resource_base::schedule_soon() {
   host().post_to_main([self = shared_from_this()] {
     const auto owner = self->task();
@@ -135,13 +142,14 @@ void source_mx_resource_base::schedule_soon() {
   });
 }
 
-int source_mx_resource_base::timer(int /*milliseconds*/) {
+int source_mx_resource_base::timer(int milliseconds) {
   const auto owner = task();
   if (!owner) return -1;
   if (owner->error_code() != 0) {
     stop_in(FAILED);
     return -1;
   }
+  if (milliseconds > 0) mRetries.tick();
   const State now = state();
   if (now == IDLE || now == OPEN_FAILED) return begin_opening();
   return now == OPENED ? schedule_ranges() : -1;
@@ -201,6 +209,7 @@ int source_mx_resource_base::start_range(int segment, const buffer& gap) {
 // No transfer may outlast OPENED: a merge reads the files, and a new opening replaces the caches.
 void source_mx_resource_base::stop_in(State end) {
   hold_on(false);
+  mRetries.reset(get_download_offset());
   state(end);
 }
 

@@ -12,8 +12,10 @@
 
 #include "daemon/mxget/net/cache_owner.h"
 #include "daemon/mxget/source/resource_url.h"
+#include "daemon/mxget/source/retry_limit.h"
 #include "daemon/mxget/source/swap_file_claim.h"
 #include "daemon/mxget/task/source.h"
+#include "daemon/mxget/task/task_codes.h"
 
 namespace mxget {
 
@@ -131,9 +133,6 @@ class source_mx_resource_base : public source,
   static constexpr int64_t kMaxSegmentSeconds = INT32_MAX;
 
   static constexpr int kConnectionRefused = -61;
-  // Error codes of the task.
-  static constexpr int kUnusableAnswer = 2002;
-  static constexpr int kServiceUnreachable = 2003;
 
   source_mx_resource_base();
   ~source_mx_resource_base() override;
@@ -144,6 +143,9 @@ class source_mx_resource_base : public source,
   bool take_common_key(const query_item& item);
   /// Gives the task its error code and writes its "err" line.
   void fail_task(int code, const std::string& description) const;
+  /// For each range that has ended and each opening that will be tried again. Fails the task when
+  /// such attempts have long brought nothing.
+  void count_attempt();
   /// Whether its number, duration and size are within what a service may claim.
   static bool is_plausible(const segment_record& file);
   /// Whether the sorted records are plausible and numbered 0, 1, 2 and so on.
@@ -179,7 +181,8 @@ class source_mx_resource_base : public source,
   void receive_range(const error_code& error, const read_ctx_ptr& context,
                      const connection_ptr& connection);
   /// Also forgets the segment's real address. Returns -1.
-  int fail_range(const read_ctx_ptr& context, const connection_ptr& connection, int result = -1);
+  int fail_range(const error_code& error, const read_ctx_ptr& context,
+                 const connection_ptr& connection, int result = -1);
   /// Empty unless the source is opened and has this segment.
   std::optional<segment_record> opened_segment(int segment) const;
   void change_segment(int segment, const std::function<void(segment_record&)>& change);
@@ -236,6 +239,7 @@ class source_mx_resource_base : public source,
   // Their pending operations own them, and their handlers own the source.
   std::map<int, std::weak_ptr<http_connection>> mConnections;
 
+  retry_limit mRetries;
   std::atomic<int64_t> mReaderPosition{0};
   std::atomic<int> mWriterSegment{0};
   std::atomic<int64_t> mWriterPosition{0};

@@ -20,6 +20,11 @@ std::string without_separators(std::string title) {
   return title;
 }
 
+// A server must not get to choose the name of a hidden file, which some program might obey.
+std::string name_from(const std::string& title) {
+  return without_separators(title.starts_with('.') ? "_" + title : title);
+}
+
 void log_outcome(const char* text) {
   logger().log(LM_INFO, "[source_mx_resource_base::post_processing] %s\n", text);
 }
@@ -53,8 +58,7 @@ int source_mx_resource_base::post_processing(bool post) {
 
 std::string source_mx_resource_base::choose_destination() {
   std::unique_lock lock(mLock);
-  for (const std::string& name :
-       {store_name(), without_separators(mVideo.title), without_separators(mEvid)}) {
+  for (const std::string& name : {store_name(), name_from(mVideo.title), name_from(mEvid)}) {
     if (mGivenName.empty()) mGivenName = name;
   }
   const std::string name = mGivenName;

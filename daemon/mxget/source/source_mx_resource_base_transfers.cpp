@@ -4,6 +4,7 @@
 
 #include "daemon/mxget/net/cache_aggregation.h"
 #include "daemon/mxget/net/http_connection.h"
+#include "daemon/mxget/net/mxget_error.h"
 #include "daemon/mxget/source/source_log.h"
 #include "daemon/mxget/source/source_mx_resource_base.h"
 #include "daemon/mxget/task/download_context.h"
@@ -63,7 +64,7 @@ auto source_mx_resource_base::start_exchange(const exchange& get,
 int source_mx_resource_base::start_range_step(const read_ctx_ptr& context, const exchange& get,
                                               std::map<std::string, std::string> headers) {
   const connection_ptr connection = start_exchange(get, std::move(headers));
-  if (!connection) return fail_range(context, nullptr);
+  if (!connection) return fail_range({}, context, nullptr);
   return register_http_connection(context->nth, connection);
 }
 
@@ -90,7 +91,7 @@ int source_mx_resource_base::request_range(const read_ctx_ptr& context, handler 
 void source_mx_resource_base::receive_range(const error_code& error, const read_ctx_ptr& context,
                                             const connection_ptr& connection) {
   if (error || !store_body(*context, answer_of(*connection))) {
-    fail_range(context, connection);
+    fail_range(error, context, connection);
     return;
   }
   context->result = 0;
@@ -139,15 +140,15 @@ bool source_mx_resource_base::accept_range_head(source_async_read_ctx& context,
   return true;
 }
 
-int source_mx_resource_base::fail_range(const read_ctx_ptr& context,
+int source_mx_resource_base::fail_range(const error_code& error, const read_ctx_ptr& context,
                                         const connection_ptr& connection, int result) {
   context->result = result;
   change_segment(context->nth, [](segment_record& record) { record.realUrl.clear(); });
-  download_procedure_bottom_half({}, context, connection);
+  download_procedure_bottom_half(error, context, connection);
   return -1;
 }
 
-int source_mx_resource_base::download_procedure_bottom_half(const error_code& /*error*/,
+int source_mx_resource_base::download_procedure_bottom_half(const error_code& error,
                                                             read_ctx_ptr context,
                                                             connection_ptr connection) {
   if (!context) return -1;
@@ -161,6 +162,9 @@ int source_mx_resource_base::download_procedure_bottom_half(const error_code& /*
   cache->end_download();
   unregister_http_connection(context->nth, connection);
   clear_preload_mark(context->nth);
+  // A download that has begun waits for the network to come back, however long that takes.
+  const bool unreachable = error == could_not_resolve || error == could_not_connect;
+  if (!unreachable || get_download_offset() == 0) count_attempt();
   // Short segments would crawl at one a tick. A range that brought nothing waits for the tick, so
   // that a broken server isn't asked without a pause.
   if (context->result >= 0 && context->rd > context->first) schedule_soon();

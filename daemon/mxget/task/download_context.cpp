@@ -8,7 +8,6 @@ namespace {
 
 constexpr int kTickMilliseconds = 1000;
 constexpr int kToleratedConnectionFailures = 3;
-constexpr int kConnectionErrorCode = 2003;
 
 bool is_failure(dl_status status) {
   return status == DL_DOWNLOAD_FAILED || status == DL_MEDIA_MERGE_FAILED;
@@ -91,6 +90,7 @@ const char* download_context::status_string() const {
 }
 
 bool download_context::has_run_permit() const {
+  if (!m_source) return false;  // it can be started, but would keep its slot for ever
   const dl_status now = m_status;
   return now == DL_WAITING || now == DL_DOWNLOADING || now == DL_DOWNLOADED ||
          now == DL_MEDIA_MERGING || now == DL_MEDIA_MERGED;
@@ -104,7 +104,7 @@ bool download_context::may_download() const {
 void download_context::count_connection_failure() {
   std::lock_guard lock(m_connectionLock);
   if (m_connectionFailures++ < kToleratedConnectionFailures) return;
-  m_errorCode = kConnectionErrorCode;
+  m_errorCode = kServiceUnreachable;
   m_connectionFailures = 0;
 }
 

@@ -120,6 +120,9 @@ TEST_F(DownloadTask, AnUnknownAddressGivesATaskThatCannotStart) {
             "\n");
   EXPECT_EQ(task->start(), kNotNow);
   EXPECT_FALSE(task->has_run_permit());
+  task->pause();
+  task->start();
+  EXPECT_FALSE(task->has_run_permit());
 }
 
 TEST_F(DownloadTask, FollowsItsSource) {

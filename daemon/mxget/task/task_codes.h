@@ -35,6 +35,11 @@ inline constexpr char ups_return_error_code[] = "0203";   // its answer carried 
 inline constexpr char cnd_outtime_code[] = "0301";  // HTTP error when connecting for a segment
 inline constexpr char cdn_service_error_code[] = "0302";  // HTTP error while receiving it
 
+// Error codes of a task, besides those for a video that the service refuses.
+inline constexpr int kRefusedWithoutCode = 2001;
+inline constexpr int kUnusableAnswer = 2002;
+inline constexpr int kServiceUnreachable = 2003;
+
 inline constexpr char mv_resource_protocol_scheme[] = "mvseg://";
 inline constexpr char pn_resource_protcol_scheme[] = "pnseg://";
 
