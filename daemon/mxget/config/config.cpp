@@ -36,21 +36,21 @@ int config::fini() {
 }
 
 std::optional<std::string> config::play_info_host() const {
-  std::lock_guard lock(m_hostsLock);
-  if (m_playInfoHosts.empty()) return std::nullopt;
-  return m_playInfoHosts.front();
+  std::lock_guard lock(mHostsLock);
+  if (mPlayInfoHosts.empty()) return std::nullopt;
+  return mPlayInfoHosts.front();
 }
 
 bool config::rotate_play_info_hosts() {
-  std::lock_guard lock(m_hostsLock);
-  if (m_playInfoHosts.empty()) return false;
-  std::ranges::rotate(m_playInfoHosts, m_playInfoHosts.begin() + 1);
+  std::lock_guard lock(mHostsLock);
+  if (mPlayInfoHosts.empty()) return false;
+  std::ranges::rotate(mPlayInfoHosts, mPlayInfoHosts.begin() + 1);
   return true;
 }
 
 void config::play_info_hosts(std::vector<std::string> hosts) {
-  std::lock_guard lock(m_hostsLock);
-  m_playInfoHosts = std::move(hosts);
+  std::lock_guard lock(mHostsLock);
+  mPlayInfoHosts = std::move(hosts);
 }
 
 }  // namespace mxget

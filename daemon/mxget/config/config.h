@@ -67,8 +67,8 @@ class config : public xo::common::Module, public program_options {
   std::atomic<int> maxConcurrentSegments;  // of each task
 
  private:
-  mutable std::mutex m_hostsLock;
-  std::vector<std::string> m_playInfoHosts;
+  mutable std::mutex mHostsLock;
+  std::vector<std::string> mPlayInfoHosts;
 };
 
 }  // namespace mxget

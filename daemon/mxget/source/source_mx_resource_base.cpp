@@ -109,7 +109,7 @@ void source_mx_resource_base::publish_segments(const mvpn_video_info_ext& video)
     mByteRate =
         rate >= 1 ? static_cast<int>(std::min<double>(rate, INT32_MAX)) : settings().bufferSize;
   }
-  m_segmentCount = static_cast<int>(video.files.size());
+  mSegmentCount = static_cast<int>(video.files.size());
   mPreloadMarks.assign(video.files.size() + 1, false);
   mInfoReady = true;
   mRetries.reset(get_download_offset());
@@ -166,7 +166,7 @@ int source_mx_resource_base::schedule_ranges() {
   const int limit = settings().maxConcurrentSegments;
   bool complete = true;
   int segment = 0;
-  for (int busy = 0; segment < m_segmentCount && busy < limit; ++segment) {
+  for (int busy = 0; segment < mSegmentCount && busy < limit; ++segment) {
     const auto cache = cache_aggregation_at(segment);
     std::vector<buffer_list> gaps;
     int64_t present = 0;
@@ -186,7 +186,7 @@ int source_mx_resource_base::schedule_ranges() {
       ++busy;
     }
   }
-  if (complete && segment == m_segmentCount) stop_in(FETCHED);
+  if (complete && segment == mSegmentCount) stop_in(FETCHED);
   return 0;
 }
 
@@ -247,7 +247,7 @@ int source_mx_resource_base::close(std::shared_ptr<source_async_close_ctx> conte
     file.cache->close();
     file.cache->state = cache_aggregation::IDLE;
   }
-  m_currentSegment = mWriterSegment = 0;
+  mCurrentSegment = mWriterSegment = 0;
   mReaderPosition = mWriterPosition = 0;
   state(IDLE);
   context->wakeup();

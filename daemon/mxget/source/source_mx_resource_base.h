@@ -44,8 +44,8 @@ class source_mx_resource_base : public source,
 
   std::string evid() const override;
   void set_segment_nth(int index) override;
-  int get_segment_nth() const override { return m_currentSegment; }
-  int get_segments_n() const override { return m_segmentCount; }
+  int get_segment_nth() const override { return mCurrentSegment; }
+  int get_segments_n() const override { return mSegmentCount; }
   int deduce_segment_nth(int64_t seconds) const override;
   int get_segment_meta_info(int index, segment_record& record) const override;
   mvpn_video_info_ext get_seg_info() const override;
@@ -206,7 +206,7 @@ class source_mx_resource_base : public source,
     std::unique_ptr<swap_file_claim> claim;
   };
 
-  bool has_segment(int segment) const { return segment >= 0 && segment < m_segmentCount; }
+  bool has_segment(int segment) const { return segment >= 0 && segment < mSegmentCount; }
   bool has_record(int segment) const { return segment >= 0 && segment < std::ssize(mVideo.files); }
   int64_t segment_size(int segment) const;
 

@@ -46,9 +46,9 @@ int source_mx_resource_base::default_dump(std::vector<std::string>& /*words*/, s
       << "\tres " << BlankSecrets(resource_name()) << " \tevid " << mEvid << " \n"
       << "\tpst " << mStreamType << " \tpsc " << mStreamCoding << '\n'
       << "\tpwd " << (mPassword.empty() ? "" : "***") << '\n'
-      << "\trd #" << m_currentSegment << ' ' << mReaderPosition << '\n'
+      << "\trd #" << mCurrentSegment << ' ' << mReaderPosition << '\n'
       << "\twr #" << mWriterSegment << ' ' << mWriterPosition << '\n'
-      << "\tsegs " << m_segmentCount << " \tdura " << mVideo.duration << "\tsize "
+      << "\tsegs " << mSegmentCount << " \tdura " << mVideo.duration << "\tsize "
       << mVideo.totalSize << '\n';
   for (const segment_record& file : mVideo.files) {
     out << "\t\tno " << file.no << " t " << file.start << '-'

@@ -41,7 +41,7 @@ int source_mx_resource_base::open(open_ctx_ptr context, int milliseconds) {
 
 void source_mx_resource_base::set_segment_nth(int index) {
   if (!has_segment(index)) return;
-  const int before = m_currentSegment.exchange(index);
+  const int before = mCurrentSegment.exchange(index);
   logger().log(LM_DEBUG, "source_mx_resource_base::set_segment_nth #%d %" PRId64 "-> #%d 0\n",
                before, mReaderPosition.exchange(0), index);
 }
@@ -49,7 +49,7 @@ void source_mx_resource_base::set_segment_nth(int index) {
 int source_mx_resource_base::deduce_segment_nth(int64_t seconds) const {
   if (seconds < 0) return 0;
   const std::scoped_lock lock(mLock);
-  if (static_cast<float>(seconds) > mVideo.duration) return m_segmentCount - 1;
+  if (static_cast<float>(seconds) > mVideo.duration) return mSegmentCount - 1;
   const auto time = static_cast<double>(seconds);
   const auto found = std::ranges::find_if(mVideo.files, [&](const segment_record& file) {
     return file.start <= time && time <= file.start + static_cast<double>(file.seconds);
@@ -59,12 +59,12 @@ int source_mx_resource_base::deduce_segment_nth(int64_t seconds) const {
 
 double source_mx_resource_base::seg_start_time() const {
   segment_record record;
-  get_segment_meta_info(m_currentSegment, record);
+  get_segment_meta_info(mCurrentSegment, record);
   return record.start;
 }
 
 double source_mx_resource_base::seg_start_time(double seconds) {
-  change_segment(m_currentSegment, [&](segment_record& record) { record.start = seconds; });
+  change_segment(mCurrentSegment, [&](segment_record& record) { record.start = seconds; });
   return seconds;
 }
 
@@ -75,7 +75,7 @@ int64_t source_mx_resource_base::segment_size(int segment) const {
 
 int source_mx_resource_base::fsize(int64_t& size) const {
   if (state() != OPENED) return -1;
-  size = segment_size(m_currentSegment);
+  size = segment_size(mCurrentSegment);
   return 0;
 }
 
@@ -83,7 +83,7 @@ int source_mx_resource_base::read(char* destination, int length, int& got) {
   if (!destination || length <= 0) return kInvalidArgument;
   if (state() != OPENED) return kNotNow;
   got = 0;
-  const int segment = m_currentSegment;
+  const int segment = mCurrentSegment;
   if (!has_segment(segment)) {
     logger().log(LM_DEBUG, "source_mx_resource_base::read reader pos #%d EOF encountered\n",
                  segment);
@@ -131,9 +131,9 @@ int source_mx_resource_base::check_cache_i(std::shared_ptr<source_async_check_ca
 
 int source_mx_resource_base::check_cont_pos(int from, int64_t position, int& segment,
                                             int64_t& offset) {
-  segment = m_segmentCount;
+  segment = mSegmentCount;
   offset = 0;
-  for (int at = from; at < m_segmentCount; ++at, position = 0) {
+  for (int at = from; at < mSegmentCount; ++at, position = 0) {
     const auto cache = cache_aggregation_at(at);
     std::vector<buffer_list> gaps;
     int64_t missing = 0;
@@ -154,7 +154,7 @@ bool source_mx_resource_base::can_read_non_block(int have, int seconds) {
     const float ahead = static_cast<float>(seconds) * static_cast<float>(mVideo.totalSize);
     if (mVideo.duration > 0) wanted = std::max(wanted, std::trunc(ahead / mVideo.duration));
   }
-  const int segment = m_currentSegment;
+  const int segment = mCurrentSegment;
   const int64_t position = mReaderPosition;
   int present = 0;
   check_cache(segment, position, present, false);

@@ -23,120 +23,120 @@ std::shared_ptr<download_context> download_context::create_download_context(task
                                                                             const std::string& url,
                                                                             bool encrypt) {
   auto task = create_download_context(host);
-  if (!source::create_source(task, url, encrypt, task->m_source)) task->status(DL_ERRONEOUS);
+  if (!source::create_source(task, url, encrypt, task->mSource)) task->status(DL_ERRONEOUS);
   return task;
 }
 
 int download_context::start() {
-  std::lock_guard lock(m_lock);
-  const dl_status from = m_status;
+  std::lock_guard lock(mLock);
+  const dl_status from = mStatus;
   if (from != DL_INITIAL && from != DL_PAUSED && !is_failure(from)) return kNotNow;
   if (from == DL_DOWNLOAD_FAILED) {
     // The source opens anew and resumes from its segment files.
-    m_errorCode = 0;
-    m_source->state(source::IDLE);
+    mErrorCode = 0;
+    mSource->state(source::IDLE);
   }
   status(DL_WAITING);
   return 0;
 }
 
 int download_context::pause() {
-  std::lock_guard lock(m_lock);
-  if (is_failure(m_status) || m_status == DL_SUCCEEDED) return kNotNow;
+  std::lock_guard lock(mLock);
+  if (is_failure(mStatus) || mStatus == DL_SUCCEEDED) return kNotNow;
   // The status first: a tick after the hold would start the transfers again.
   status(DL_PAUSED);
-  if (!m_source) return 0;
-  m_source->cancel_post_processing();
-  m_source->hold_on(true);
+  if (!mSource) return 0;
+  mSource->cancel_post_processing();
+  mSource->hold_on(true);
   return 0;
 }
 
 int download_context::stop() {
-  std::lock_guard lock(m_lock);
-  m_stopped = true;
-  if (!m_source) return 0;
-  m_source->cancel_post_processing();
+  std::lock_guard lock(mLock);
+  mStopped = true;
+  if (!mSource) return 0;
+  mSource->cancel_post_processing();
   // The source's connections belong to the main pool.
-  m_host.post_to_main(
-      [closing = m_source] { closing->close(std::make_shared<source_async_close_ctx>(), false); });
+  mHost.post_to_main(
+      [closing = mSource] { closing->close(std::make_shared<source_async_close_ctx>(), false); });
   return 0;
 }
 
 int download_context::clear() {
-  std::lock_guard lock(m_lock);
-  if (m_source) m_host.post_to_main([closed = m_source] { closed->clear(); });
+  std::lock_guard lock(mLock);
+  if (mSource) mHost.post_to_main([closed = mSource] { closed->clear(); });
   return 0;
 }
 
 void download_context::status(dl_status status) {
-  std::lock_guard lock(m_lock);
-  m_status = status;
+  std::lock_guard lock(mLock);
+  mStatus = status;
   print_info();
-  if (is_failure(status) && std::string_view(m_errorClass) == local_error_code) {
-    report_ups_error(local_error_code, m_errorCode, "");
+  if (is_failure(status) && std::string_view(mErrorClass) == local_error_code) {
+    report_ups_error(local_error_code, mErrorCode, "");
   }
 }
 
 bool download_context::change_status(dl_status expected, dl_status next) {
-  std::lock_guard lock(m_lock);
-  if (m_status != expected || m_stopped) return false;
+  std::lock_guard lock(mLock);
+  if (mStatus != expected || mStopped) return false;
   status(next);
   return true;
 }
 
 const char* download_context::status_string() const {
-  const dl_status now = m_status;
-  return dl_status_string[now == DL_DOWNLOADING && !m_runSlot ? DL_WAITING : now];
+  const dl_status now = mStatus;
+  return dl_status_string[now == DL_DOWNLOADING && !mRunSlot ? DL_WAITING : now];
 }
 
 bool download_context::has_run_permit() const {
-  if (!m_source) return false;  // it can be started, but would keep its slot for ever
-  const dl_status now = m_status;
+  if (!mSource) return false;  // it can be started, but would keep its slot for ever
+  const dl_status now = mStatus;
   return now == DL_WAITING || now == DL_DOWNLOADING || now == DL_DOWNLOADED ||
          now == DL_MEDIA_MERGING || now == DL_MEDIA_MERGED;
 }
 
 bool download_context::may_download() const {
-  const dl_status now = m_status;
-  return (now == DL_WAITING || now == DL_DOWNLOADING) && m_runSlot && !m_stopped;
+  const dl_status now = mStatus;
+  return (now == DL_WAITING || now == DL_DOWNLOADING) && mRunSlot && !mStopped;
 }
 
 void download_context::count_connection_failure() {
-  std::lock_guard lock(m_connectionLock);
-  if (m_connectionFailures++ < kToleratedConnectionFailures) return;
-  m_errorCode = kServiceUnreachable;
-  m_connectionFailures = 0;
+  std::lock_guard lock(mConnectionLock);
+  if (mConnectionFailures++ < kToleratedConnectionFailures) return;
+  mErrorCode = kServiceUnreachable;
+  mConnectionFailures = 0;
 }
 
 void download_context::reset_connection_failures() {
-  std::lock_guard lock(m_connectionLock);
-  m_connectionFailures = 0;
+  std::lock_guard lock(mConnectionLock);
+  mConnectionFailures = 0;
 }
 
 int download_context::timer(int64_t milliseconds) {
-  if (milliseconds != kTickMilliseconds || !m_source) return 0;
-  if (m_status == DL_DOWNLOADING) {
+  if (milliseconds != kTickMilliseconds || !mSource) return 0;
+  if (mStatus == DL_DOWNLOADING) {
     print_info();
-    if (!m_runSlot && !std::exchange(m_held, true)) m_source->hold_on(true);
+    if (!mRunSlot && !std::exchange(mHeld, true)) mSource->hold_on(true);
   }
   if (!may_download()) return 0;
-  m_held = false;
-  m_source->timer(kTickMilliseconds);
+  mHeld = false;
+  mSource->timer(kTickMilliseconds);
   follow_source();
   return 0;
 }
 
 void download_context::follow_source() {
-  std::lock_guard lock(m_lock);
+  std::lock_guard lock(mLock);
   if (!may_download()) return;  // paused during the source's step
-  switch (m_source->state()) {
+  switch (mSource->state()) {
     case source::OPENING:
     case source::OPENED:
-      if (m_status == DL_WAITING) begin_download();
+      if (mStatus == DL_WAITING) begin_download();
       break;
     case source::FETCHED:
       status(DL_DOWNLOADED);
-      m_source->post_processing(true);
+      mSource->post_processing(true);
       break;
     case source::FAILED:
       status(DL_DOWNLOAD_FAILED);
@@ -149,7 +149,7 @@ void download_context::follow_source() {
 
 void download_context::begin_download() {
   status(DL_DOWNLOADING);
-  if (!m_source->get_seg_info().clientAddress.empty()) report_ups_data("", "4");
+  if (!mSource->get_seg_info().clientAddress.empty()) report_ups_data("", "4");
 }
 
 int download_context::dump(std::vector<std::string>& words, std::ostream& out) {
@@ -159,12 +159,12 @@ int download_context::dump(std::vector<std::string>& words, std::ostream& out) {
     out << "Available commands:\n\tdump source\n\tdump dlctx" << std::endl;
     return -1;
   }
-  if (!m_source) {
+  if (!mSource) {
     out << "\tsource unassigned" << std::endl;
     return -1;
   }
   words.erase(words.begin());
-  return m_source->dump(words, out);
+  return mSource->dump(words, out);
 }
 
 }  // namespace mxget

@@ -47,7 +47,7 @@ class download_context : public std::enable_shared_from_this<download_context> {
   int stop();
   int clear();
 
-  dl_status status() const { return m_status; }
+  dl_status status() const { return mStatus; }
   /// Writes the task line too.
   void status(dl_status status);
   /// The same, but only from `expected`, so that a pause made meanwhile holds.
@@ -55,26 +55,26 @@ class download_context : public std::enable_shared_from_this<download_context> {
   const char* status_string() const;
   /// Whether the task counts against the limit of concurrent tasks.
   bool has_run_permit() const;
-  bool should_terminate() const { return m_status == DL_SUCCEEDED; }
+  bool should_terminate() const { return mStatus == DL_SUCCEEDED; }
   /// Whether the task is being deleted.
-  bool stopped() const { return m_stopped; }
+  bool stopped() const { return mStopped; }
   /// Whether the source may begin a transfer now.
   bool may_download() const;
 
-  task_host& host() const { return m_host; }
+  task_host& host() const { return mHost; }
   /// Null when no source accepted the URL.
-  const std::shared_ptr<source>& get_source() const { return m_source; }
-  uint64_t id() const { return m_id; }
-  void id(uint64_t id) { m_id = id; }
+  const std::shared_ptr<source>& get_source() const { return mSource; }
+  uint64_t id() const { return mId; }
+  void id(uint64_t id) { mId = id; }
   /// Set before each tick: whether the tasks ahead of this one have left it a slot.
-  void run_slot(bool granted) { m_runSlot = granted; }
+  void run_slot(bool granted) { mRunSlot = granted; }
 
   /// Anything but 0 fails the source at its next tick.
-  int error_code() const { return m_errorCode; }
-  void error_code(int code) { m_errorCode = code; }
+  int error_code() const { return mErrorCode; }
+  void error_code(int code) { mErrorCode = code; }
   /// Takes one of the constants of task_codes.h.
-  void error_class(const char* code) { m_errorClass = code; }
-  bool error_reported() const { return m_errorReported; }
+  void error_class(const char* code) { mErrorClass = code; }
+  bool error_reported() const { return mErrorReported; }
   /// The fourth failure in a row sets the error code 2003.
   void count_connection_failure();
   void reset_connection_failures();
@@ -98,30 +98,30 @@ class download_context : public std::enable_shared_from_this<download_context> {
   void report_ckey_err(const std::string& message, const std::string& vid) const;
 
  private:
-  explicit download_context(task_host& host) : m_host(host) {}
+  explicit download_context(task_host& host) : mHost(host) {}
 
   void begin_download();
 
-  task_host& m_host;
-  std::shared_ptr<source> m_source;  // set once, at creation
-  std::atomic<uint64_t> m_id{0};
+  task_host& mHost;
+  std::shared_ptr<source> mSource;  // set once, at creation
+  std::atomic<uint64_t> mId{0};
 
   // Held for each change of status together with its line, so that the lines keep their order.
-  mutable std::recursive_mutex m_lock;
-  std::atomic<dl_status> m_status{DL_INITIAL};
-  int64_t m_lastOffset = 0;
+  mutable std::recursive_mutex mLock;
+  std::atomic<dl_status> mStatus{DL_INITIAL};
+  int64_t mLastOffset = 0;
 
-  std::atomic<bool> m_runSlot{false};
-  std::atomic<bool> m_stopped{false};
-  bool m_held = false;  // the source was told to hold on for want of a slot; main pool only
+  std::atomic<bool> mRunSlot{false};
+  std::atomic<bool> mStopped{false};
+  bool mHeld = false;  // the source was told to hold on for want of a slot; main pool only
 
-  std::atomic<int> m_errorCode{0};
-  std::atomic<const char*> m_errorClass{" "};
-  std::atomic<bool> m_errorReported{false};
+  std::atomic<int> mErrorCode{0};
+  std::atomic<const char*> mErrorClass{" "};
+  std::atomic<bool> mErrorReported{false};
 
-  std::mutex m_connectionLock;  // guards the rest
-  int m_connectionFailures = 0;
-  std::tuple<int, std::string, int> m_lastConnect;
+  std::mutex mConnectionLock;  // guards the rest
+  int mConnectionFailures = 0;
+  std::tuple<int, std::string, int> mLastConnect;
 };
 
 }  // namespace mxget

@@ -45,23 +45,23 @@ void write(const Json& line, Log_Priority priority) {
 }  // namespace
 
 int download_context::status_info(cJSON** node) const {
-  add(object_of_task(node, m_id), "st", status_string());
+  add(object_of_task(node, mId), "st", status_string());
   return 0;
 }
 
 int download_context::progress_info(cJSON** node) {
-  std::lock_guard lock(m_lock);
-  const int64_t offset = m_source ? m_source->get_download_offset() : 0;
-  cJSON* const object = object_of_task(node, m_id);
-  add(object, "ts", std::to_string(m_source ? m_source->get_total_bytes() : 0));
+  std::lock_guard lock(mLock);
+  const int64_t offset = mSource ? mSource->get_download_offset() : 0;
+  cJSON* const object = object_of_task(node, mId);
+  add(object, "ts", std::to_string(mSource ? mSource->get_total_bytes() : 0));
   add(object, "ds", std::to_string(offset));
-  add(object, "dlspeed", static_cast<int32_t>(offset - std::exchange(m_lastOffset, offset)));
+  add(object, "dlspeed", static_cast<int32_t>(offset - std::exchange(mLastOffset, offset)));
   return 0;
 }
 
 int download_context::simple_info(cJSON** node) const {
-  const source* const from = m_source.get();
-  cJSON* const object = object_of_task(node, m_id);
+  const source* const from = mSource.get();
+  cJSON* const object = object_of_task(node, mId);
   add(object, "ts", std::to_string(from ? from->get_total_bytes() : 0));
   add(object, "suffix", from ? from->desired_quality() : "unknown");
   add(object, "td", GeneralText(from ? from->get_seg_info().duration : 0, 9));
@@ -72,28 +72,28 @@ int download_context::simple_info(cJSON** node) const {
 
 int download_context::cache_info(cJSON** node) const {
   if (!*node) *node = cJSON_CreateArray();
-  std::lock_guard lock(m_lock);
+  std::lock_guard lock(mLock);
   std::vector<std::string> files;
-  if (m_source) m_source->get_cache_name(files);
+  if (mSource) mSource->get_cache_name(files);
   for (const std::string& file : files) {
     cJSON* const object = cJSON_CreateObject();
     add(object, "cache", file);
-    add(object, "cacheid", std::to_string(m_id));
+    add(object, "cacheid", std::to_string(mId));
     cJSON_AddItemToArray(*node, object);
   }
   return 0;
 }
 
 int download_context::error_info(cJSON** node, const std::string& description) const {
-  cJSON* const object = object_of_task(node, m_id);
-  add(object, "eclo", m_errorCode);
+  cJSON* const object = object_of_task(node, mId);
+  add(object, "eclo", mErrorCode);
   add(object, "desc", description);
   return 0;
 }
 
 int download_context::connect_info(cJSON** node, int itype, const std::string& address,
                                    int bconnect) const {
-  cJSON* const object = object_of_task(node, m_id);
+  cJSON* const object = object_of_task(node, mId);
   add(object, "itype", itype);
   add(object, "addr", address);
   add(object, "bconnect", bconnect);
@@ -101,7 +101,7 @@ int download_context::connect_info(cJSON** node, int itype, const std::string& a
 }
 
 void download_context::print_info() {
-  std::lock_guard lock(m_lock);
+  std::lock_guard lock(mLock);
   const Json line = npcommon::createJsonObj();
   cJSON* node = add_entry(line, "stn");
   status_info(&node);
@@ -115,7 +115,7 @@ void download_context::print_info() {
 }
 
 void download_context::notify_error(const std::string& description) {
-  m_errorReported = true;
+  mErrorReported = true;
   const Json line = npcommon::createJsonObj();
   cJSON* node = add_entry(line, "err");
   error_info(&node, description);
@@ -124,9 +124,9 @@ void download_context::notify_error(const std::string& description) {
 
 void download_context::notify_connect(int itype, const std::string& address, int bconnect) {
   {
-    std::lock_guard lock(m_connectionLock);
+    std::lock_guard lock(mConnectionLock);
     const std::tuple step(itype, address, bconnect);
-    if (std::exchange(m_lastConnect, step) == step) return;
+    if (std::exchange(mLastConnect, step) == step) return;
   }
   const Json line = npcommon::createJsonObj();
   cJSON* node = add_entry(line, "connect");

@@ -41,28 +41,28 @@ std::string at_least_four_digits(int code) {
 }  // namespace
 
 void download_context::report_ups_data(const std::string&, const std::string& logType) const {
-  const mvpn_video_info_ext video = m_source->get_seg_info();
-  m_host.report_mac_ups_to_corva(query({
+  const mvpn_video_info_ext video = mSource->get_seg_info();
+  mHost.report_mac_ups_to_corva(query({
       {"ztdid", video.peerId},
       {"psid", video.psid},
       {"ups_client_netip", video.clientAddress},
       {"ckey", video.clientKey},
-      {"vid", m_source->evid()},
+      {"vid", mSource->evid()},
       {"title", encoded(video.title)},
       {"log_type", logType},
       {"ccode", kClientCode},
       {"uid", video.uid},
       {"vip", video.vip},
       {"fileid", video.firstFileId},
-      {"ver", version(m_host, APP_VERSION)},
-      {"os", version(m_host, OS_VERSION)},
+      {"ver", version(mHost, APP_VERSION)},
+      {"os", version(mHost, OS_VERSION)},
   }));
 }
 
 void download_context::report_ups_error(const std::string& errorClass, int code,
                                         const std::string& url) const {
-  const mvpn_video_info_ext video = m_source->get_seg_info();
-  m_host.report_mac_down_error_to_corva(query({
+  const mvpn_video_info_ext video = mSource->get_seg_info();
+  mHost.report_mac_down_error_to_corva(query({
       {"ztid", xo::utils::get_peerid_or_mac(true)},
       {"track_view_code", "M000000000000" + at_least_four_digits(code)},
       {"ccode", kClientCode},
@@ -73,15 +73,15 @@ void download_context::report_ups_error(const std::string& errorClass, int code,
       {"user_timestamp", std::to_string(std::time(nullptr))},
       {"ip", video.clientAddress},
       {"userid", video.uid},
-      {"player_version", version(m_host, APP_VERSION)},
+      {"player_version", version(mHost, APP_VERSION)},
       {"vip", member_digit(video)},
-      {"os", version(m_host, OS_VERSION)},
+      {"os", version(mHost, OS_VERSION)},
   }));
 }
 
 void download_context::report_ckey_err(const std::string& message, const std::string& vid) const {
-  const mvpn_video_info_ext video = m_source->get_seg_info();
-  m_host.report_mac_ups_to_corva(query({
+  const mvpn_video_info_ext video = mSource->get_seg_info();
+  mHost.report_mac_ups_to_corva(query({
       {"ztdid", xo::utils::get_peerid_or_mac(true)},
       {"ckey", ValueOf(service_keys::kFallbackClientKey)},
       {"title", encoded(video.title)},
@@ -91,8 +91,8 @@ void download_context::report_ckey_err(const std::string& message, const std::st
       {"log_type", "6"},
       {"ccode", kClientCode},
       {"vip", member_digit(video)},
-      {"ver", version(m_host, APP_VERSION)},
-      {"os", version(m_host, OS_VERSION)},
+      {"ver", version(mHost, APP_VERSION)},
+      {"os", version(mHost, OS_VERSION)},
   }));
 }
 

@@ -53,10 +53,10 @@ source* source::create_source(const std::shared_ptr<download_context>& task, con
   const auto kind = kind_of(url);
   if (!kind) return nullptr;
   out = task->host().make_source(*kind);
-  out->m_encrypt = encrypt;
-  out->m_resourceName = url;
-  out->m_task = task;
-  out->m_host = &task->host();
+  out->mEncrypt = encrypt;
+  out->mResourceName = url;
+  out->mTask = task;
+  out->mHost = &task->host();
   return out.get();
 }
 
@@ -76,33 +76,33 @@ int source::ftell(int64_t& position) const {
 }
 
 void source::overwrite_existing_destfile(const std::string& text) {
-  if (text == "true" || text == "1" || text == "t") m_overwrite = true;
-  if (text == "false" || text == "0" || text == "f") m_overwrite = false;
+  if (text == "true" || text == "1" || text == "t") mOverwrite = true;
+  if (text == "false" || text == "0" || text == "f") mOverwrite = false;
 }
 
 void source::desired_quality(const std::string& quality) {
-  std::lock_guard lock(m_textLock);
-  m_desiredQuality = quality;
+  std::lock_guard lock(mTextLock);
+  mDesiredQuality = quality;
 }
 
 std::string source::desired_quality() const {
-  std::lock_guard lock(m_textLock);
-  return m_desiredQuality;
+  std::lock_guard lock(mTextLock);
+  return mDesiredQuality;
 }
 
 std::string source::temp_folder() const {
-  std::lock_guard lock(m_textLock);
-  return m_tempFolder;
+  std::lock_guard lock(mTextLock);
+  return mTempFolder;
 }
 
 void source::temp_folder(const std::string& path) {
-  std::lock_guard lock(m_textLock);
-  m_tempFolder = path;
+  std::lock_guard lock(mTextLock);
+  mTempFolder = path;
 }
 
 std::string source::store_name() const {
-  std::lock_guard lock(m_textLock);
-  return m_storeName;
+  std::lock_guard lock(mTextLock);
+  return mStoreName;
 }
 
 int source::store_name(const std::string& path) {
@@ -114,8 +114,8 @@ int source::store_name(const std::string& path) {
 }
 
 void source::replace_store_name(const std::string& path) {
-  std::lock_guard lock(m_textLock);
-  m_storeName = path;
+  std::lock_guard lock(mTextLock);
+  mStoreName = path;
 }
 
 int source::choose_temp_folder(const std::string& storeName) {
@@ -133,7 +133,7 @@ int source::choose_temp_folder(const std::string& storeName) {
 }
 
 void source::timestamp(int selector, int64_t seconds) {
-  if (selector == 0) m_startTime = seconds;
+  if (selector == 0) mStartTime = seconds;
 }
 
 }  // namespace mxget

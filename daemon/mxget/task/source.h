@@ -25,12 +25,12 @@ int stream_type_to_mv_definition(const std::string& streamType);
 class download_context_closure {
  public:
   /// Null once the task is deleted, which a worker or a merge may outlive: they then end quietly.
-  std::shared_ptr<download_context> task() const { return m_task.lock(); }
-  task_host& host() const { return *m_host; }
+  std::shared_ptr<download_context> task() const { return mTask.lock(); }
+  task_host& host() const { return *mHost; }
 
  protected:
-  std::weak_ptr<download_context> m_task;
-  task_host* m_host = nullptr;
+  std::weak_ptr<download_context> mTask;
+  task_host* mHost = nullptr;
 };
 
 /// Where the bytes of a task come from. Results are 0 or negative unless stated.
@@ -52,8 +52,8 @@ class source : public download_context_closure {
   virtual std::string desired_quality() const;
   virtual std::string evid() const { return {}; }
   virtual const void* vid() const { return nullptr; }
-  virtual int end_of_segment() const { return m_endOfSegment; }
-  virtual void end_of_segment(int flag) { m_endOfSegment = flag; }
+  virtual int end_of_segment() const { return mEndOfSegment; }
+  virtual void end_of_segment(int flag) { mEndOfSegment = flag; }
   virtual void set_segment_nth(int /*index*/) {}
   virtual int get_segment_nth() const { return 0; }
   virtual int get_segments_n() const { return 1; }
@@ -83,8 +83,8 @@ class source : public download_context_closure {
   virtual bool if_local_resource() const { return false; }
   virtual bool segment_swap_filenames(std::vector<std::string>&) const { return false; }
 
-  virtual bool overwrite_existing_destfile() const { return m_overwrite; }
-  virtual void overwrite_existing_destfile(bool overwrite) { m_overwrite = overwrite; }
+  virtual bool overwrite_existing_destfile() const { return mOverwrite; }
+  virtual void overwrite_existing_destfile(bool overwrite) { mOverwrite = overwrite; }
   /// A text that says neither yes nor no changes nothing.
   virtual void overwrite_existing_destfile(const std::string& text);
   void overwrite_existing_destfile(const char*) = delete;  // would be taken for true
@@ -97,15 +97,15 @@ class source : public download_context_closure {
   /// Makes the merges posted so far stop and keep the segments.
   virtual void cancel_post_processing() {}
 
-  const std::string& resource_name() const { return m_resourceName; }
-  bool encrypt() const { return m_encrypt; }
+  const std::string& resource_name() const { return mResourceName; }
+  bool encrypt() const { return mEncrypt; }
 
-  State state() const { return m_state; }
-  void state(State state) { m_state = state; }
+  State state() const { return mState; }
+  void state(State state) { mState = state; }
   /// Ends OPENING, unless the source has failed meanwhile.
   void end_opening(State outcome) {
     State opening = OPENING;
-    m_state.compare_exchange_strong(opening, outcome);
+    mState.compare_exchange_strong(opening, outcome);
   }
 
   std::string temp_folder() const;
@@ -115,30 +115,30 @@ class source : public download_context_closure {
   int store_name(const std::string& path);
 
   /// Selector 0 is the time of the first open, in seconds since 1970; there are no others.
-  int64_t timestamp(int selector) const { return selector == 0 ? m_startTime.load() : 0; }
+  int64_t timestamp(int selector) const { return selector == 0 ? mStartTime.load() : 0; }
   void timestamp(int selector, int64_t seconds);
 
  protected:
   /// Takes the name as it is, for the final path of a finished file.
   void replace_store_name(const std::string& path);
 
-  std::atomic<int> m_currentSegment{0};
-  std::atomic<int> m_segmentCount{1};
+  std::atomic<int> mCurrentSegment{0};
+  std::atomic<int> mSegmentCount{1};
 
  private:
   int choose_temp_folder(const std::string& storeName);
 
-  std::string m_resourceName;
-  bool m_encrypt = false;
-  std::atomic<State> m_state{IDLE};
-  std::atomic<bool> m_overwrite{false};
-  std::atomic<int> m_endOfSegment{0};
-  std::atomic<int64_t> m_startTime{0};
+  std::string mResourceName;
+  bool mEncrypt = false;
+  std::atomic<State> mState{IDLE};
+  std::atomic<bool> mOverwrite{false};
+  std::atomic<int> mEndOfSegment{0};
+  std::atomic<int64_t> mStartTime{0};
 
-  mutable std::mutex m_textLock;  // guards the rest
-  std::string m_storeName;
-  std::string m_tempFolder;
-  std::string m_desiredQuality;
+  mutable std::mutex mTextLock;  // guards the rest
+  std::string mStoreName;
+  std::string mTempFolder;
+  std::string mDesiredQuality;
 };
 
 }  // namespace mxget

@@ -5,31 +5,31 @@
 namespace mxget {
 
 void source_async_context::pending(bool pending) {
-  std::lock_guard lock(m_lock);
-  m_pending = pending;
-  m_changed.notify_all();
+  std::lock_guard lock(mLock);
+  mPending = pending;
+  mChanged.notify_all();
 }
 
 int source_async_context::wait(int milliseconds) {
   const std::chrono::milliseconds limit(milliseconds < 0 ? 10 : milliseconds);
-  std::unique_lock lock(m_lock);
-  if (!m_changed.wait_for(lock, limit, [this] { return finished(); })) timedOut = true;
-  m_signalled = false;
+  std::unique_lock lock(mLock);
+  if (!mChanged.wait_for(lock, limit, [this] { return finished(); })) timedOut = true;
+  mSignalled = false;
   return 0;
 }
 
 int source_async_context::wait() {
-  std::unique_lock lock(m_lock);
-  m_changed.wait(lock, [this] { return finished(); });
-  m_signalled = false;
+  std::unique_lock lock(mLock);
+  mChanged.wait(lock, [this] { return finished(); });
+  mSignalled = false;
   return 0;
 }
 
 int source_async_context::wakeup() {
-  std::lock_guard lock(m_lock);
-  if (!m_pending) return 0;
-  m_signalled = true;
-  m_changed.notify_all();
+  std::lock_guard lock(mLock);
+  if (!mPending) return 0;
+  mSignalled = true;
+  mChanged.notify_all();
   return 0;
 }
 

@@ -25,12 +25,12 @@ class source_async_context {
   std::atomic<bool> timedOut{false};
 
  private:
-  bool finished() const { return !m_pending || m_signalled; }
+  bool finished() const { return !mPending || mSignalled; }
 
-  std::mutex m_lock;
-  std::condition_variable m_changed;
-  bool m_pending = false;
-  bool m_signalled = false;
+  std::mutex mLock;
+  std::condition_variable mChanged;
+  bool mPending = false;
+  bool mSignalled = false;
 };
 
 struct source_async_open_ctx : source_async_context {
