@@ -122,6 +122,8 @@ bool source_mx_resource_base::may_open(const open_ctx_ptr& context) const {
 void source_mx_resource_base::fail_task(int code, const std::string& description) const {
   const auto owner = task();
   if (!owner) return;
+  // A tick that sees the code needs this lock to fail the source, so the reason is told first.
+  const std::scoped_lock lock(mLock);
   owner->error_code(code);
   owner->notify_error(description);
 }
