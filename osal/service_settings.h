@@ -99,6 +99,8 @@ inline constexpr ServiceKey kRestDictionaryDistance{"rest_dictionary_distance"};
 inline constexpr ServiceKey kCdnSchedulingHost{"cdn_scheduling_host"};
 // Where a route is traced to while the server of the stream is not known.
 inline constexpr ServiceKey kTraceRouteHost{"trace_route_host"};
+// Names within the hosts that scale pictures on request, with commas between them.
+inline constexpr ServiceKey kImageHosts{"image_hosts"};
 // The open API's client id and secret are written in Base64.
 inline constexpr ServiceKey kOpenApiClientId{"open_api_client_id", "NWQwYzdlOTFhM2I2NGYyOA=="};
 inline constexpr ServiceKey kOpenApiClientSecret{"open_api_client_secret",
