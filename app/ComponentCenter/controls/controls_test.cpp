@@ -1,0 +1,302 @@
+#include <QElapsedTimer>
+#include <QMessageBox>
+
+#include "app/ComponentCenter/controls/alert.h"
+#include "app/ComponentCenter/controls/buttons.h"
+#include "app/ComponentCenter/controls/custom_button.h"
+#include "app/ComponentCenter/controls/status_views.h"
+#include "app/ComponentCenter/controls/text_views.h"
+#include "app/ComponentCenter/controls/theme.h"
+#include "app/ComponentCenter/controls/view_additions.h"
+#include "app/kit/notifications.h"
+#include "tests/qt_main/test_window.h"
+
+using support::colorAt;
+using support::runUntil;
+using support::TestWindow;
+
+namespace {
+
+constexpr QPoint kInside(10, 10);
+
+// Notes the mouse events that reach it.
+struct Listener : QWidget {
+  explicit Listener(QWidget* parent) : QWidget(parent) { setMouseTracking(true); }
+  void mousePressEvent(QMouseEvent*) override { heard += "down "; }
+  void mouseReleaseEvent(QMouseEvent*) override { heard += "up "; }
+  void mouseMoveEvent(QMouseEvent* event) override {
+    heard += event->buttons() ? "drag " : "move ";
+  }
+  void wheelEvent(QWheelEvent*) override { heard += "wheel "; }
+  std::string heard;
+};
+
+}  // namespace
+
+TEST(Theme, ColoursFollowTheModeAndAChangeIsAnnounced) {
+  MVColorManager colors;
+  QObject observer;
+  QList<QColor> seen;
+  kit::Notifications::observe("mvColorChangeNotification", &observer,
+                              [&](const QVariant&) { seen << colors.mainBackgroundColor(); });
+  EXPECT_EQ(colors.mainBackgroundColor(), QColor(Qt::white));
+  colors.changeModeWithMode(1);
+  colors.changeModeWithMode(2);
+  EXPECT_EQ(seen, (QList{QColor(38, 43, 48), QColor()}));
+}
+
+TEST(Theme, ReadsColoursPairByPair) {
+  const std::pair<QString, QColor> cases[] = {{"2FB3FF", {47, 179, 255}},
+                                              {"2fb3ff", {47, 179, 255}},
+                                              {"2fzzff", {47, 0, 255}},
+                                              {"-1ff", {0, 255, 0}},
+                                              {"", {0, 0, 0}}};
+  for (const auto& [text, color] : cases) EXPECT_EQ(colorWithString(text).rgba(), color.rgba());
+  EXPECT_EQ(colorWithString(u"ffffff", 0.6).alpha(), 153);
+}
+
+TEST(Theme, MissingFontsGiveWayToOneWithChineseGlyphs) {
+  NUVFontManeger fonts;
+  const QFontInfo bold(fonts.fontYaheiBold16());
+  EXPECT_EQ(bold.family().toStdString(), "Noto Sans CJK SC");
+  EXPECT_EQ(bold.pixelSize(), 16);
+  EXPECT_TRUE(bold.bold());
+  fonts.setFontYaheiBold16(mv_systemFontOfSize(9));
+  EXPECT_EQ(fonts.fontYaheiBold16().pixelSize(), 9);
+}
+
+TEST(ViewAdditions, RestackSubviewsAndKeepThemShown) {
+  TestWindow window;
+  auto* parent = window.add<QWidget>();
+  QWidget* a = window.add<QWidget>({}, parent);
+  QWidget* b = window.add<QWidget>({}, parent);
+  QWidget* c = window.add<QWidget>({0, 0, 5, 5});
+  const std::pair<std::function<void()>, QList<QWidget*>> steps[] = {
+      {[&] { view::bringSubviewToFront(c, parent); }, {a, b, c}},
+      {[&] { view::xui_bringSubviewToFront(parent, a); }, {b, c, a}},
+      {[&] { view::sendSubviewToBack(parent, c); }, {c, b, a}},
+      {[&] { view::insertSubviewAtIndex(parent, c, 1); }, {b, c, a}},
+      {[&] { view::insertSubviewAtIndex(parent, b, 2); }, {c, a, b}},
+      {[&] { view::insertSubviewAboveSubview(parent, b, c); }, {c, b, a}},
+      {[&] { view::insertSubviewBelowSubview(parent, a, c); }, {a, c, b}},
+      {[&] { view::exchangeSubviewAtIndex(parent, 0, 2); }, {b, c, a}},
+  };
+  for (const auto& step : steps) {
+    step.first();
+    EXPECT_EQ(view::subviews(parent), step.second) << &step - steps;
+  }
+  EXPECT_TRUE(view::isVisible(c));
+  c->move(100, 0);
+  EXPECT_FALSE(view::isVisible(c));
+}
+
+TEST(BlockMouseEventView, PassesOnlyWhatItsMaskNames) {
+  const std::pair<unsigned, std::string> cases[] = {
+      {0, ""},         {0x1, "down "},       {0x2, "down "},    {0x8, "up "},
+      {0x40, "move "}, {0x80, "drag drag "}, {0x100, "wheel "}, {0x400, "drag "}};
+  for (const auto& [mask, passed] : cases) {
+    TestWindow window;
+    auto* below = window.add<Listener>();
+    window.add<BlockMouseEventView>(below->rect(), below)->setMouseEventSuppert(mask);
+    window.moveTo(kInside);
+    window.wheel(kInside);
+    for (const auto button : {Qt::LeftButton, Qt::RightButton, Qt::MiddleButton}) {
+      window.press(kInside, button);
+      window.moveTo({20, 20});
+      window.moveTo(kInside);
+      window.release(kInside, button);
+    }
+    EXPECT_EQ(below->heard, mask == 0x80 || mask == 0x400 ? passed + passed : passed) << mask;
+  }
+}
+
+TEST(Labels, TakeAClickOnlyWhenSomebodyWantsIt) {
+  TestWindow window;
+  auto* below = window.add<Listener>();
+  auto* label = window.add<MVTextField>(below->rect(), below);
+  window.moveTo(kInside);
+  below->heard.clear();
+  label->clickable = true;
+  window.click(kInside);
+  EXPECT_EQ(std::exchange(below->heard, ""), "down up ");
+
+  label->clickBlock = [&] { below->heard += "block "; };
+  window.click(kInside);
+  auto* field = window.add<customTextField>(below->rect(), below);
+  window.click(kInside);
+  field->clickCustomTextField = [&](auto*) { below->heard += "action "; };
+  window.click(kInside);
+  EXPECT_EQ(below->heard, "block action ");
+}
+
+TEST(MVInputField, TellsOnceOfEachBeginAndEndOfEditing) {
+  struct Delegate : QObject, MVTextFieldDelegate {
+    void textFieldDidGetFocus(MVInputField*) override { calls += "get "; }
+    void textFieldDidLoseFocus(MVInputField*) override { calls += "lose "; }
+    std::string calls;
+  } delegate;
+  TestWindow window;
+  auto* field = window.add<MVInputField>();
+  field->mvDelegate = &delegate;
+  window.click(kInside);
+  QTest::keyClick(field, Qt::Key_A);
+  QTest::keyClick(field, Qt::Key_Return);
+  QTest::keyClick(field, Qt::Key_B);
+  field->clearFocus();
+  EXPECT_EQ(delegate.calls, "get lose get lose ");
+}
+
+TEST(TextViewWithPlaceHolder, ShowsTheSharedTextWhileEmptyAndWithoutFocus) {
+  TestWindow window;
+  auto* text = window.add<TextViewWithPlaceHolder>();
+  const auto look = [&] { return text->viewport()->grab(QRect(10, 0, 80, 30)).toImage(); };
+  TextViewWithPlaceHolder::setPlaceholderString("");
+  const QImage blank = look();
+  TextViewWithPlaceHolder::setPlaceholderString("Tell us more");
+  EXPECT_NE(look(), blank);
+  text->setFocus();
+  EXPECT_EQ(look(), blank);
+  text->setPlainText(" ");
+  text->clearFocus();
+  EXPECT_EQ(look(), blank);
+}
+
+TEST(NUVSubClickableTableView, IsAsHighAsItsRows) {
+  TestWindow window;
+  int rows = 30;
+  NUVSubClickableTableView table({.numberOfRows = [&] { return rows; },
+                                  .heightOfRow = [](int) { return 50; },
+                                  .viewForRow = [](int) { return new QWidget; }},
+                                 &window);
+  table.reloadData();
+  table.show();
+  EXPECT_EQ(table.height(), 1500);
+  rows = 2;
+  table.reloadData();
+  EXPECT_EQ(table.height(), 100);
+}
+
+TEST(PartialRepaints, ShowWhatAWholeOneShows) {
+  MVProgressIndicator bar;
+  bar.resize(200, 4);
+  bar.indicatorBackColor = Qt::black;
+  bar.setCurrentValue(25);
+  EXPECT_EQ(colorAt(bar, 49, 2), QColor(Qt::blue));
+  EXPECT_EQ(colorAt(bar, 50, 2), QColor(Qt::black));
+
+  CustomProgressView percent;
+  percent.resize(200, 4);
+  percent.setFloatValue(33.3f);
+  EXPECT_EQ(colorAt(percent, 65, 2), QColor(0x2e, 0xb2, 0xff));
+  EXPECT_EQ(colorAt(percent, 66, 2), QColor(Qt::white));
+
+  NUVTableRowView row;
+  row.resize(200, 30);
+  row.selectedColor = Qt::red;
+  row.setSelected(true);
+  for (int y = 0; y < 30; ++y) EXPECT_EQ(colorAt(row, 5, y).alpha(), y % 29 ? 255 : 0) << y;
+}
+
+TEST(Buttons, ColourTheirTitlesByState) {
+  TestWindow window;
+  auto* link = window.add<MVButton>();
+  link->setNormalColor(Qt::gray);
+  link->setHoverColor(Qt::blue);
+  link->setTitle("more");
+  link->setTitle("ignored", QColor());
+  EXPECT_EQ(link->text(), "more");
+  EXPECT_EQ(link->titleColor(), QColor(Qt::gray));
+  window.moveTo(kInside);
+  EXPECT_EQ(link->titleColor(), QColor(Qt::blue));
+  window.leave();
+  EXPECT_EQ(link->titleColor(), QColor(Qt::gray));
+
+  NUVButton button;
+  button.setTitleColor(Qt::red, InternalButtonCell::Disabled);
+  button.setTitleColor(Qt::green, 2);
+  EXPECT_EQ(button.titleColor(), QColor(Qt::black));
+  button.setEnabled(false);
+  EXPECT_EQ(button.titleColor(), QColor(Qt::red));
+}
+
+TEST(MyCustomButton, FiresOnThePressUnlessDisabled) {
+  const struct {
+    bool disable, canClick;
+    std::string calls;
+  } cases[] = {
+      {false, false, "enter click "}, {true, false, "enter "}, {true, true, "enter click "}};
+  for (const auto& c : cases) {
+    TestWindow window;
+    auto* button = window.add<MyCustomButton>();
+    std::string calls;
+    button->addTaget(&window, [&](auto*) { calls += "click "; });
+    button->enterAction = [&](auto*) { calls += "enter "; };
+    button->disable = c.disable;
+    button->disableAndCanClick = c.canClick;
+    window.moveTo(kInside);
+    window.press(kInside);
+    EXPECT_EQ(calls, c.calls);
+    EXPECT_EQ(button->coverImageView->isVisible(), !c.disable);
+    window.release(kInside);
+  }
+}
+
+TEST(MyCustomButton, CountsUpTo99OnItsBadge) {
+  MyCustomButton button;
+  button.notifNum(0);
+  const std::pair<int, QString> cases[] = {{5, "5"}, {99, "99"}, {100, "..."}, {-1, "0"}};
+  for (const auto& [number, text] : cases) {
+    button.notifNum(number);
+    EXPECT_EQ(button.notificationNumView->text(), text);
+    EXPECT_EQ(button.notificationView->isHidden(), number < 1);
+  }
+}
+
+TEST(LoadingView, AppearsOnlyAfterHalfASecondOfWaiting) {
+  LoadingView stopped, started;
+  const auto shows = [](LoadingView& view) { return colorAt(view, 22, 6).alpha() > 0; };
+  QElapsedTimer clock;
+  clock.start();
+  stopped.startAnimating();
+  stopped.stopAnimating();
+  started.startAnimating();
+  ASSERT_TRUE(runUntil([&] { return shows(started); }));
+  EXPECT_GE(clock.elapsed(), 490);
+  EXPECT_FALSE(shows(stopped));
+  started.stopAnimating();
+  EXPECT_FALSE(shows(started));
+}
+
+TEST(NUVNetworkErrorView, AsksForTheRefreshFromTheEventLoop) {
+  NUVNetworkErrorView error;
+  int refreshes = 0;
+  kit::Notifications::observe("MVMACRefreshCurrentPage", &error,
+                              [&](const QVariant&) { ++refreshes; });
+  error.findChild<QAbstractButton*>()->click();
+  EXPECT_EQ(refreshes, 0);
+  EXPECT_TRUE(runUntil([&] { return refreshes == 1; }));
+}
+
+TEST(Alert, RunsTheHandlerOfTheChosenButton) {
+  const struct {
+    QString cancelTitle, okTitle;
+    Qt::Key key;
+    std::string ran;
+  } cases[] = {
+      {"no", "yes", Qt::Key_Return, "ok"},
+      {"no", "yes", Qt::Key_Escape, "cancel"},
+      {"no", {}, Qt::Key_Return, "cancel"},
+      {{}, "yes", Qt::Key_Return, "ok"},
+  };
+  for (const auto& c : cases) {
+    TestWindow window;
+    std::string ran;
+    const QPointer<QWidget> alert = showAlertWithMessageText(
+        "Delete?", {}, c.cancelTitle, c.okTitle, &window, [&] { ran += "cancel"; },
+        [&] { ran += "ok"; });
+    EXPECT_EQ(alert->windowModality(), Qt::WindowModal);
+    QTest::keyPress(alert.get(), c.key);
+    ASSERT_TRUE(runUntil([&] { return !alert; }));
+    EXPECT_EQ(ran, c.ran) << &c - cases;
+  }
+}

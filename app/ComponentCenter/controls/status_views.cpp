@@ -1,0 +1,131 @@
+#include "app/ComponentCenter/controls/status_views.h"
+
+#include <QBoxLayout>
+#include <QPainter>
+
+#include "app/ComponentCenter/controls/image_button.h"
+#include "app/ComponentCenter/controls/text_views.h"
+#include "app/ComponentCenter/controls/theme.h"
+#include "app/kit/images.h"
+#include "app/kit/notifications.h"
+
+namespace {
+
+constexpr QColor kPercentColor(0x2e, 0xb2, 0xff);
+
+constexpr QSize kLoadingSize(44, 44);
+constexpr int kLoadingFrames = 29;
+constexpr int kLoadingTurnMs = 800;
+constexpr int kLoadingDelayMs = 500;
+
+constexpr int kErrorIconSize = 48;
+constexpr int kErrorSpacing = 12;
+constexpr QSize kRefreshButtonSize(96, 30);
+
+// From 0 to 1; 0 for what is no number.
+double share(double part, double whole) {
+  return whole > 0 && part > 0 ? qMin(part / whole, 1.0) : 0;
+}
+
+void logLoading(const char* method) { qInfo("%s：%s", "LoadingView", method); }
+
+QAbstractButton* refreshButton(const MVColorManager& colors) {
+  auto* button = new MVImageButton;
+  button->setFixedSize(kRefreshButtonSize);
+  button->setCornerRadius(kRefreshButtonSize.height() / 2.0);
+  button->setBorderWidth(1);
+  button->setBorderColor(colors.scrollerColor());
+  button->setBorderHighlightColor(colors.channelSelectedTitleColor());
+  button->setNormalTitleColor(colors.moduleTitleColor());
+  button->setHighTitleColor(colors.channelSelectedTitleColor());
+  button->setFont(NUVFontManeger::sharedInstance()->fontPingfangMedium13());
+  button->setTitle("刷新");
+  return button;
+}
+
+}  // namespace
+
+void MVProgressIndicator::setCurrentValue(double value) {
+  mCurrentValue = value;
+  repaint();
+}
+
+void MVProgressIndicator::paintEvent(QPaintEvent*) {
+  const double filled = share(mCurrentValue - minValue, maxValue - minValue) * width();
+  QPainter painter(this);
+  if (indicatorBackColor.isValid()) painter.fillRect(rect(), indicatorBackColor);
+  if (indicatorColor.isValid()) painter.fillRect(QRectF(0, 0, filled, height()), indicatorColor);
+}
+
+void CustomProgressView::setFloatValue(float percent) {
+  mFloatValue = percent;
+  update();
+}
+
+void CustomProgressView::paintEvent(QPaintEvent*) {
+  QPainter painter(this);
+  painter.fillRect(rect(), Qt::white);
+  painter.fillRect(0, 0, int(share(mFloatValue, 100) * width()), height(), kPercentColor);
+}
+
+LoadingView::LoadingView(QWidget* parent) : QWidget(parent), mContainView(new QLabel(this)) {
+  setFixedSize(kLoadingSize);
+  mContainView->setGeometry(rect());
+  buildAnimation();
+  mDelay.setSingleShot(true);
+  mDelay.setTimerType(Qt::PreciseTimer);
+  connect(&mDelay, &QTimer::timeout, this, [this] { mAnimation.start(); });
+}
+
+void LoadingView::buildAnimation() {
+  for (int i = 0; i < kLoadingFrames; ++i) {
+    const QPixmap frame = kit::image(QString::asprintf("loadingSphere%d", i));
+    if (!frame.isNull()) mFrames.append(frame);
+  }
+  mAnimation.setStartValue(0);
+  mAnimation.setEndValue(int(mFrames.size()));
+  mAnimation.setDuration(kLoadingTurnMs);
+  mAnimation.setLoopCount(-1);
+  connect(&mAnimation, &QVariantAnimation::valueChanged, this, [this](const QVariant& index) {
+    mContainView->setPixmap(mFrames.value(index.toInt(), mFrames.value(0)));
+  });
+  logLoading(__func__);
+}
+
+void LoadingView::startAnimating() {
+  if (mAnimating) return;
+  mAnimating = true;
+  logLoading(__func__);
+  mDelay.start(kLoadingDelayMs);
+}
+
+void LoadingView::stopAnimating() {
+  mDelay.stop();
+  mAnimation.stop();
+  mContainView->clear();
+  mAnimating = false;
+  logLoading(__func__);
+}
+
+NUVNetworkErrorView::NUVNetworkErrorView(QWidget* parent) : MVView(parent) {
+  const MVColorManager& colors = *MVColorManager::sharedManager();
+  setBackgroundColor(colors.cmsBackgroundColor());
+
+  auto* picture = new QLabel;
+  picture->setPixmap(kit::icon(kit::Icon::CloudOff, colors.scrollerColor(), kErrorIconSize));
+  auto* message = new MVTextField("网络连接失败，请检查网络后重试");
+  message->setFont(NUVFontManeger::sharedInstance()->fontPingfangRegular14());
+  message->setTextColor(colors.moduleSubtitleColor());
+  QAbstractButton* button = refreshButton(colors);
+  connect(button, &QAbstractButton::clicked, this, &NUVNetworkErrorView::refresh);
+
+  auto* column = new QVBoxLayout(this);
+  column->setSpacing(kErrorSpacing);
+  column->addStretch();
+  for (QWidget* part : QList<QWidget*>{picture, message, button}) {
+    column->addWidget(part, 0, Qt::AlignHCenter);
+  }
+  column->addStretch();
+}
+
+void NUVNetworkErrorView::refresh() { kit::Notifications::postQueued("MVMACRefreshCurrentPage"); }
