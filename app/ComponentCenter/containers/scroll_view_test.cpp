@@ -37,7 +37,7 @@ class ScrollView : public testing::Test {
 TEST_F(ScrollView, TurnsPagesUpToTheEnds) {
   mView->widget()->resize(250, 100);
   const struct {
-    void (MVScrollView::*turn)();
+    std::function<void(MVScrollView*)> turn;
     int x;
   } steps[] = {
       {&MVScrollView::scrollToNextPage, 100},
@@ -47,7 +47,7 @@ TEST_F(ScrollView, TurnsPagesUpToTheEnds) {
   };
   for (const auto& step : steps) {
     mDelegate.position.reset();
-    (mView->*step.turn)();
+    step.turn(mView);
     ASSERT_TRUE(runUntil([&] { return mDelegate.position.has_value(); }));
     EXPECT_EQ(mView->documentVisibleRect().x(), step.x);
     EXPECT_EQ(mDelegate.position, std::pair(step.x == 0, step.x == 150));
