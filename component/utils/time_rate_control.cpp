@@ -11,6 +11,7 @@ namespace {
 
 constexpr auto kShortWait = 100ms;
 constexpr auto kLongWait = 500ms;
+constexpr auto kMoment = 20ms;
 constexpr auto kOutputDelay = 167ms;  // the most by which sound is heard after it was handed out
 constexpr int64_t kFarAheadTicks = 5 * kTicksPerSecond;
 constexpr int64_t kVeryLateTicks = 2 * kTicksPerSecond;
@@ -38,6 +39,15 @@ TimeRateControl::Microseconds SteadyNow() {
   return std::chrono::duration_cast<TimeRateControl::Microseconds>(now);
 }
 
+// 0 when `to` is not later, or absurdly so.
+TimeRateControl::Microseconds TimeBetween(int64_t fromTicks, int64_t toTicks) {
+  int64_t scaled = 0;
+  if (__builtin_sub_overflow(toTicks, fromTicks, &scaled) ||
+      __builtin_mul_overflow(scaled, 1000, &scaled))
+    return 0us;
+  return TimeRateControl::Microseconds(std::max<int64_t>(scaled / kTicksPerMs, 0));
+}
+
 }  // namespace
 
 TimeRateControl::TimeRateControl() : mTimer{SteadyNow, CThread::Sleep} {}
@@ -62,10 +72,31 @@ TimeRateControl::Report TimeRateControl::GetReport(int64_t clockTime, int64_t fr
   if (__builtin_sub_overflow(clockTime, frameTime, &lateness)) lateness = -kFarAheadTicks;
   const State state = Pace(lateness, forced);
   ++mCounts[state];
+  mLastFrameTime = frameTime;
   CountFrame();
   Report report{kResults[state], ReportSync(state), mDropRatio, mDropRatioCopy};
   LogPeriod(true);
   return report;
+}
+
+bool TimeRateControl::HoldBack(int64_t clockTime, int64_t frameTime, bool forced) {
+  if (TimeToSparseFrame(clockTime, frameTime, forced) <= kMoment) return false;
+  mTimer.sleep(kMoment);
+  return true;
+}
+
+TimeRateControl::Microseconds TimeRateControl::TimeToSparseFrame(int64_t clockTime,
+                                                                 int64_t frameTime,
+                                                                 bool forced) const {
+  if (mFrameCount == 0) return 0us;
+  const bool slowFilm = mInterval >= kShortWait;
+  if (forced) return slowFilm ? mLastTime + mInterval - mTimer.now() : 0us;
+
+  // A film of variable rate has gaps that its nominal rate does not tell.
+  if (!slowFilm && TimeBetween(mLastFrameTime, frameTime) < kShortWait) return 0us;
+  const Microseconds ahead = TimeBetween(clockTime, frameTime);
+  const Microseconds jump = std::max(TimeBetween(0, kFarAheadTicks), 2 * mInterval);
+  return ahead < jump ? ahead : 0us;
 }
 
 int32_t TimeRateControl::WaitNext() {
@@ -111,7 +142,7 @@ TimeRateControl::State TimeRateControl::Pace(int64_t lateness, bool forced) {
 void TimeRateControl::PaceEarly(int64_t ticksAhead) {
   Microseconds wait(ticksAhead * 100 / 9);
   // The next frame is waited for. Further ahead, the clock or the time stamps may have jumped.
-  if (wait > std::min<Microseconds>(mInterval + kOutputDelay, kLongWait)) {
+  if (wait > std::min<Microseconds>(mInterval, kShortWait) + kOutputDelay) {
     if (wait > 4 * mInterval) wait = 4 * mInterval + (wait - 4 * mInterval) / 4;
     wait = std::min<Microseconds>(wait, kShortWait);
   }

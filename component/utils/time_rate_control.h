@@ -35,6 +35,10 @@ class TimeRateControl {
   int32_t SetRate(ZudRational rate);
   // Times are ticks. A forced frame is shown one interval after the last, whatever the clock says.
   Report GetReport(int64_t clockTime, int64_t frameTime, bool forced);
+  // Frames that lie further apart than GetReport waits would run ahead. For one of those that is
+  // not due, this sleeps a moment and answers true: serve commands, then ask again with the clock's
+  // new time.
+  bool HoldBack(int64_t clockTime, int64_t frameTime, bool forced);
   // Paces one frame without a clock.
   int32_t WaitNext();
 
@@ -42,6 +46,8 @@ class TimeRateControl {
   enum State { kFarAhead, kEarly, kInTime, kLate, kThinnedOut, kForced, kNoState };
 
   bool IsReady() const;
+  // 0 for a frame that needs no holding back.
+  Microseconds TimeToSparseFrame(int64_t clockTime, int64_t frameTime, bool forced) const;
   State Pace(int64_t lateness, bool forced);
   void PaceEarly(int64_t ticksAhead);
   void PaceLate(int64_t lateness);
@@ -62,6 +68,7 @@ class TimeRateControl {
   Microseconds mStartTime{0};
   Microseconds mLastTime{0};
   Microseconds mPeriodStart{0};
+  int64_t mLastFrameTime = 0;
   int32_t mLateWaits = 0;  // very late frames in a row that were paced all the same
   std::array<int64_t, kNoState> mCounts{};
 

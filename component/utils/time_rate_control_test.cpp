@@ -45,6 +45,29 @@ TEST_F(RateControl, WaitsForEarlyFramesAndDropsLateOnes) {
   EXPECT_EQ(Step(0).result, ME_NOT_NOW);
 }
 
+TEST_F(RateControl, HoldsSparseFramesBackUntilTheirTimeButNotThoseOfAJump) {
+  const struct {
+    ZudRational rate;
+    std::chrono::milliseconds gap;    // from the frame before
+    std::chrono::milliseconds ahead;  // of the clock
+    bool forced;
+    std::chrono::milliseconds waited;
+  } cases[] = {{{1, 1}, 1s, 1500ms, false, 1500ms}, {{1, 10}, 10s, 10s, false, 10s},
+               {{25, 1}, 3s, 3s, false, 3s},        {{2, 1}, 500ms, 0s, true, 500ms},
+               {{25, 1}, 40ms, 3s, false, 100ms},   {{1, 1}, 60s, 60s, false, 100ms}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.gap.count());
+    control.SetRate(c.rate);
+    Step(0);
+    const auto start = now;
+    const int64_t frame = 1000000 + c.gap.count() * kTicksPerMs;
+    const auto clock = [&] { return frame - (c.ahead - (now - start)) / 1ms * kTicksPerMs; };
+    while (control.HoldBack(clock(), frame, c.forced)) continue;
+    control.GetReport(clock(), frame, c.forced);
+    EXPECT_EQ((now - start) / 1ms, c.waited.count());
+  }
+}
+
 TEST_F(RateControl, ThinsFramesOutWhileBehindAndRelaxesWhileAhead) {
   EXPECT_EQ(RatioAfter(21, 30000), 0);
   EXPECT_EQ(RatioAfter(1, 30000), 4);

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <thread>
 
 #include "component/speed/audio_speed_component.h"
 #include "osal/whole_file.h"
@@ -109,6 +110,20 @@ TEST_F(Consumers, PlayAllSoundAndShowNoPictureEarly) {
   const auto early = [](const auto& picture) { return picture.clockMs < picture.timeMs - 10; };
   EXPECT_LT(std::ranges::count_if(pictures, early), 15);
   EXPECT_NEAR(Heard().size(), 47 * kSamples, 5 * kSamples);
+}
+
+TEST_F(Consumers, KeepAPictureThatIsSecondsOffAndObeyMeanwhile) {
+  AddVideo();
+  stage.clock->Pause();
+  stage.observer->SyncTime(0);
+  for (const int64_t ms : {0, 2000}) FeedPicture(ms * kTicksPerMs);
+  Begin();
+  std::this_thread::sleep_for(std::chrono::milliseconds(400));  // longer than any plain wait
+  for (const CommandCode code : {CMD_MODULE_PAUSE, CMD_MODULE_RESUME}) stage.Send(SCmd(code));
+  EXPECT_THAT(ShownMs(), ElementsAre(0));
+
+  stage.observer->SyncTime(2000 * kTicksPerMs);
+  EXPECT_TRUE(waitUntil([&] { return ShownMs().size() == 2; }));
 }
 
 TEST_F(Consumers, DropPicturesAroundAnAccurateSeekAndSyncAnew) {

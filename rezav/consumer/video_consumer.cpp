@@ -138,6 +138,20 @@ bool CModuleHALVideoConsumer::PassesAccurateSeek(int64_t pts) {
   return true;
 }
 
+void CModuleHALVideoConsumer::SyncCurrentBuffer() {
+  if (HoldBackPicture()) {
+    mState = STATE_BUFFER;  // it comes again after the commands
+    return;
+  }
+  CHALConsumer::SyncCurrentBuffer();
+}
+
+bool CModuleHALVideoConsumer::HoldBackPicture() {
+  const sp<CClockObserver> observer = GetClockObserver();
+  return observer && mCurBuffer.GetBufferType() == ETYPE_BUFFER_DATA && mRenderPos == kNoTarget &&
+         mpRateControl->HoldBack(observer->GetTime(), mCurBuffer.pts, mbMainConsumer);
+}
+
 int32_t CModuleHALVideoConsumer::ProcessCurrentBuffer() {
   if (mCurBuffer.GetBufferType() == ETYPE_BUFFER_HANDLE) {
     SMsg adapt(MSG_PROCESS_ADAPT);

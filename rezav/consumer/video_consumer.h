@@ -30,6 +30,9 @@ class CModuleHALVideoConsumer : public CHALConsumer {
   void ReportFirstFrame();
   // False for a picture that lies too far from the target of an accurate seek.
   bool PassesAccurateSeek(int64_t pts);
+  void SyncCurrentBuffer() override;
+  // True, after a moment's sleep, for a picture whose time is still far off.
+  bool HoldBackPicture();
   int32_t ProcessCurrentBuffer() override;
   void NotifyABRStreamType(int32_t gear);
 
