@@ -75,7 +75,7 @@ void PlayQuality::Resume(int64_t now) {
 }
 
 std::optional<SMsg> PlayQuality::Check(const PlayReadings& readings, int64_t now) {
-  mbHardware = readings.hardware;
+  mHardware = readings.hardware;
   // The decoders first: whether they kept up decides who is to blame for too little output.
   if (readings.videoDecoder) checkVideoDecoderFPS(*readings.videoDecoder);
   checkAudioDecoderFPS(readings);

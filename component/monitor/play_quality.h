@@ -32,7 +32,7 @@ struct DecoderCounts {
 
 // The running totals of modules and outputs at one moment; nothing where one gave no answer.
 struct PlayReadings {
-  bool hardware = false;
+  int32_t hardware = 0;  // the video decoder's DecodingKind, which reports carry as it is
   int32_t samplesPerFrame = 0;
   std::optional<DecoderCounts> videoDecoder{};
   std::optional<DecoderCounts> audioDecoder{};
@@ -121,7 +121,7 @@ class PlayQuality {
 
   MonitorSettings mSettings;
   bool mbHevc = false;
-  bool mbHardware = false;
+  int32_t mHardware = 0;
   int32_t mVideoFrameRate = 0;
   int32_t mAudioSrcSampleRate = 0;
   int32_t mAudioRenderRate = 0;  // samples that the output takes in a second

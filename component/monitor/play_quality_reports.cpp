@@ -163,7 +163,7 @@ void PlayQuality::GetMonitorInfo(AMessage& info) const {
 
 void PlayQuality::AddPlayback(AMessage& info) const {
   info.setInt32("player_monitor_msg_is_265", mbHevc);
-  info.setInt32("player_monitor_msg_is_hw", mbHardware);
+  info.setInt32("player_monitor_msg_is_hw", mHardware);
   info.setInt32("player_monitor_msg_play_time", mPlayTime);
 }
 

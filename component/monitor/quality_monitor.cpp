@@ -56,7 +56,7 @@ struct CManagerDaduzarur::Watched {
   sp<IModule> videoConsumer;
   sp<IModule> videoDecoder;
   sp<IModule> audioDecoder;
-  bool hardware = false;
+  int32_t hardware = 0;
 };
 
 Owned<CManagerDaduzarur> CManagerDaduzarur::Create(ZudGeneralConfig* owner) {
@@ -279,7 +279,7 @@ int32_t CManagerDaduzarur::getPlayerModuls(Watched& watched) {
   if (!watched.videoDecoder) return Refuse("cant get video decoder!");
   const auto hardware = Ask(*watched.videoDecoder, MODULE_PARAM_HARDWARE, "video decode frames");
   if (!hardware) return ME_FAILED;
-  watched.hardware = hardware->output == DECODING_HARDWARE;
+  watched.hardware = hardware->output;
   ZudLogPrint(LOG_VERBOSE, kTag, "CManagerDaduzarur::video decode type isHw(%d)!",
               watched.hardware);
   watched.audioDecoder = FirstModule(filters, KIND_DECODER, MEDIA_AUDIO);
