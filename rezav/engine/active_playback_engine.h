@@ -104,6 +104,7 @@ class CActivePlaybackEngine : public CEngineControls {
   void DismantleGraph();
   void ReleaseParts();
   bool MayModulesRun() const;
+  void InterruptSources();
   void EndSession();
 
   // engine_requests.cpp
@@ -165,6 +166,7 @@ class CActivePlaybackEngine : public CEngineControls {
   int32_t HandleMsgProcessAdapt(SMsg& msg);
   int32_t StartNextDecoder(IModule& decoder, const sp<IModule>& sourcer);
   int32_t SwitchToNextConsumer();
+  void FinishAdaptBeforeFlush();
   int32_t HandleAdvanceBuffLevel(SMsg& msg);
   int32_t HandleMsgDropFrame(SMsg& msg);
   int32_t HandleMsgLightBuffer(SMsg& msg);

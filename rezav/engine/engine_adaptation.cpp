@@ -49,13 +49,17 @@ int32_t CActivePlaybackEngine::HandleSetNetPolicy(SCmd& cmd) {
     return ME_BAD_PARAM;
 
   auto* net = Query<IConfigNetPolicy>(&Env());
-  if (*policy == net->GetNetPolicy()) {
+  const int32_t before = net->GetNetPolicy();
+  if (*policy == before) {
     ZudLogPrint(LOG_INFO, kEngineTag, "Same net policy:%d", *policy);
     return ME_OK;
   }
   net->SetNetPolicy(*policy);
   if (*policy != NET_POLICY_FIXED_TARGET) return ME_OK;
-  return SpecifyTarget(Query<INetAdaptor>(SourcerModule().get()), *target);
+  const int32_t result = SpecifyTarget(Query<INetAdaptor>(SourcerModule().get()), *target);
+  // Else the next try would count as the same policy, and succeed without a switch.
+  if (result != ME_OK) net->SetNetPolicy(before);
+  return result;
 }
 
 int32_t CActivePlaybackEngine::HandleMsgRequestAdapt(SMsg& msg) {
@@ -142,6 +146,11 @@ int32_t CActivePlaybackEngine::SwitchToNextConsumer() {
   }
   outputs->ClearConsumerFlag(ECONFIG_CONSUMER_DISABLE_FIRST_SYNC);
   return ME_OK;
+}
+
+// A flush takes from the old consumer the mark at which it would have asked for its successor.
+void CActivePlaybackEngine::FinishAdaptBeforeFlush() {
+  if (mpDiscardPipeline) SwitchToNextConsumer();
 }
 
 int32_t CActivePlaybackEngine::HandleAdvanceBuffLevel(SMsg& msg) {

@@ -144,6 +144,12 @@ bool CActivePlaybackEngine::MayModulesRun() const {
   return !InState(kNotYetStarted) || Clock().IsRunning();
 }
 
+// A subtitle file gives up only for both: either alone comes with every seek or pause.
+void CActivePlaybackEngine::InterruptSources() {
+  Env().SetSourceInterrupt(true);
+  Env().SetSubtitleInterrupt(true);
+}
+
 void CActivePlaybackEngine::EndSession() {
   const std::scoped_lock lock(mPlayLock, mStateLock);
   mPlayFlags = {};
@@ -167,6 +173,7 @@ int32_t CActivePlaybackEngine::ClearPlaybackGraph(SCmd&) {
   ZudLogPrint(LOG_INFO, kEngineTag, "=== Clear Playback Graph Done! ===");
   if (running) Clock().Stop();
 
+  mpDiscardPipeline = nullptr;
   mPendingSeek.reset();
   mbNetworkLost = false;
   {
@@ -189,9 +196,7 @@ int32_t CActivePlaybackEngine::ForceStop() {
 void CActivePlaybackEngine::DismantleGraph() {
   const bool running = MayModulesRun();
   if (Clock().IsRunning()) Clock().EnterError();
-  // Removing the subtitles waits for their sourcers, which must not sit in a read.
-  Env().SetSourceInterrupt(true);
-  Env().SetSubtitleInterrupt(true);
+  InterruptSources();  // removing the subtitles waits for their sourcers
   if (mpManagerSubtitle) mpManagerSubtitle->RemoveSubtitlePipeline();
 
   ZudLogPrint(LOG_INFO, kEngineTag, "ForceStop, filter and modules");
@@ -211,7 +216,7 @@ void CActivePlaybackEngine::DismantleGraph() {
 void CActivePlaybackEngine::Delete() {
   ZudLogPrint(LOG_INFO, kEngineTag, "CActivePlaybackEngine Delete");
   if (mbRun && !IsForceStopped()) {
-    Env().SetSourceInterrupt(true);  // a prepare may still be under way
+    InterruptSources();  // a prepare may still be under way
     mpWorkQ->SendCmd(CMD_STOP_RUN);
   }
   if (mpWorkQ) mpWorkQ->End();

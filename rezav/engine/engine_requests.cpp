@@ -88,7 +88,7 @@ int32_t CActivePlaybackEngine::StopPlay() {
     ZudLogPrint(LOG_INFO, kEngineTag, "StopPlay on mState=%d, do nothing\n", EPB_STATE_IDLE);
     return ME_OK;
   }
-  Env().SetSourceInterrupt(true);
+  InterruptSources();
   return SendCmd(SCmd(CMD_STOP));
 }
 

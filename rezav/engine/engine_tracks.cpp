@@ -54,6 +54,7 @@ int32_t CActivePlaybackEngine::HandleAddSubtitleCmd(SCmd& cmd) {
 
 int32_t CActivePlaybackEngine::HandleAddSubtitle(const SCmd& cmd) {
   if (!mpManagerSubtitle) return NoSubtitles();
+  if (mbGraphCleared) return ME_WRONG_STATE;  // it has waited behind a stop
   const std::string url = FindString(cmd.param, "path").value_or("");
   if (const int32_t error = mpManagerSubtitle->AddSubtitleSource(url.c_str(), 0)) {
     ZudLogPrint(LOG_ERROR, kEngineTag,

@@ -101,6 +101,7 @@ int32_t CActivePlaybackEngine::HandleResume(SCmd&) {
 }
 
 int32_t CActivePlaybackEngine::HandleFlush(SCmd&) {
+  FinishAdaptBeforeFlush();
   FlushAllFilters(MEDIA_ANY);
   return ME_OK;
 }
@@ -145,6 +146,7 @@ int32_t CActivePlaybackEngine::HandleSeekPlay(const SCmd& cmd) {
     return ME_OK;
   }
 
+  FinishAdaptBeforeFlush();
   int32_t result = ME_OK;
   if (InState(EPB_STATE_STARTED)) {
     LogSeekStep(1);

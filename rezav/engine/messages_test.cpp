@@ -19,6 +19,16 @@ class PlayingEngine : public testing::Test {
     return waitUntil([&] { return std::ranges::count(film.Numbers(MEDIA_VIDEO), picture) > 0; });
   }
   bool PlaysOn() const { return Shows(film.Numbers(MEDIA_VIDEO).back() + 3); }
+  void DeliverFromSourcer(SMsg msg) {
+    msg.cp_extra = rig.Module(KIND_SOURCER, MEDIA_VIDEO).get();
+    rig.Deliver(std::move(msg));
+  }
+  void RequestAdapt(ModuleKind kind) {
+    SMsg adapt(MSG_PROCESS_ADAPT);
+    adapt.param.setPointer<IObject>("The module which post msg",
+                                    rig.Module(kind, MEDIA_VIDEO).get());
+    DeliverFromSourcer(std::move(adapt));
+  }
 
   FakeFilm film{{.units = 100000}};
   EngineRig rig;
@@ -140,20 +150,48 @@ TEST_F(PlayingEngine, BeginsAgainWithANewDecoderWhenTheFirstFailsAtOnce) {
 }
 
 TEST_F(PlayingEngine, HandsOverToANewDecoderAndConsumerForAnotherPictureSize) {
-  const auto request = [&](ModuleKind kind) {
-    SMsg adapt(MSG_PROCESS_ADAPT);
-    adapt.cp_extra = rig.Module(KIND_SOURCER, MEDIA_VIDEO).get();
-    adapt.param.setPointer<IObject>("The module which post msg",
-                                    rig.Module(kind, MEDIA_VIDEO).get());
-    rig.Deliver(adapt);
-  };
-  request(KIND_DECODER);
+  RequestAdapt(KIND_DECODER);
   EXPECT_EQ(film.liveModules, 7);
-  request(KIND_CONSUMER);
+  RequestAdapt(KIND_CONSUMER);
   EXPECT_EQ(film.liveModules, 5);
   const size_t shown = film.Numbers(MEDIA_VIDEO).size();
   EXPECT_TRUE(waitUntil([&] { return film.Numbers(MEDIA_VIDEO).size() > shown + 3; }));
   EXPECT_EQ(rig.Reports(MSG_BEGIN_PLAYBACK).size(), 1u);
+}
+
+TEST_F(PlayingEngine, ShowsPicturesAfterASeekInTheMidstOfAHandOver) {
+  RequestAdapt(KIND_DECODER);
+  rig->SeekPlay(50000 * kFakeUnitTicks);
+  EXPECT_TRUE(Shows(50003));
+  EXPECT_EQ(film.liveModules, 5);
+}
+
+TEST_F(PlayingEngine, FollowsTheNetworkAsFarAsItsPolicyAllows) {
+  const struct {
+    int32_t policy;
+    int32_t raise;
+    bool follows;
+  } cases[] = {{NET_POLICY_FREE, 1, true},
+               {NET_POLICY_NEVER_RAISE, 1, false},
+               {NET_POLICY_NEVER_RAISE, 0, true},
+               {NET_POLICY_NEVER_LOWER, 0, false},
+               {NET_POLICY_FIXED_TARGET, 1, false}};
+  for (const auto& c : cases) {
+    film.rendition = 1;
+    ASSERT_EQ(rig->SetNetPolicy(c.policy, 1), ME_OK);
+    DeliverFromSourcer(
+        Message(MSG_DATASOURCE_NETADAPTION, {{"raise rate", c.raise}, {"new target", 2}}));
+    EXPECT_EQ(film.rendition, c.follows ? 2 : 1) << c.policy;
+  }
+}
+
+TEST_F(PlayingEngine, TakesAFixedRenditionAfterARefusedOneAndReportsItsBitRate) {
+  EXPECT_EQ(rig->SetNetPolicy(NET_POLICY_FIXED_TARGET, kFakeRenditions), ME_BAD_PARAM);
+  EXPECT_EQ(rig->SetNetPolicy(NET_POLICY_FIXED_TARGET, 2), ME_OK);
+  DeliverFromSourcer(SMsg(MSG_VIDEO_SIZE_CHANGED));
+  const AMessage report = rig.Reports(MSG_MEDIA_CURRENT_BITRATE).back().param;
+  EXPECT_EQ(FindInt32(report, "current target"), 2);
+  EXPECT_EQ(FindInt64(report, "current bit rate"), 3000);
 }
 
 TEST_F(PlayingEngine, SlowsDownToFillALightBuffer) {

@@ -2,11 +2,17 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "platform/audio_queue.h"
 #include "rezav/engine/message_items.h"
 #include "tests/engine_rig/engine_rig.h"
+#include "tests/support/wait_until.h"
 
+using support::waitUntil;
+using testing::_;
 using testing::ElementsAre;
+using testing::FieldsAre;
 
 namespace {
 
@@ -68,6 +74,71 @@ TEST(EngineParams, TheVolumeReachesTheOutputAndIsReadBack) {
   EXPECT_EQ(FindFloat(*query, "get audio volume"), 0.25f);
 }
 
+TEST(EngineParams, VideoSettingsNeedAVideoOutput) {
+  const WithoutSoundCard silence;
+  for (const bool output : {true, false}) {
+    EngineRig rig(output ? WithRealOutputs() : AMessage());
+    for (const int32_t result : {rig->SetVideoRendCutMode(1, 0, 0), rig->SetColorBlindType(1, 2),
+                                 rig->PictureShot({.outputPath = "shot.png"})})
+      EXPECT_EQ(result, output ? ME_OK : ME_NOT_NOW);
+  }
+}
+
+TEST(EngineParams, EachRequestReachesItsOwnModuleAlone) {
+  FakeFilm film({.units = 100000});
+  EngineRig rig(Items({{"source enable accurate seek", 1}}));
+  ASSERT_TRUE(rig.Play(film));
+  rig.Set(Items({{"dolby dap onoff", 1}, {"download data end position", 5}}));
+  rig.Deliver(Message(MSG_REQUEST_DROP_FRAME, {{"drop_frame_type", 1}, {"drop_frame_level", 2}}));
+  EXPECT_EQ(rig->ResetDecoder(&film), ME_OK);
+  EXPECT_EQ(rig->ChangeDataSource("elsewhere", Items({{"header", 7}})), ME_OK);
+  rig->SeekPlay(0);
+
+  const struct {
+    int32_t code;
+    ModuleKind kind;
+    MediaType type;
+  } cases[] = {{CMD_DOLBY_DAP, KIND_DECODER, MEDIA_AUDIO},
+               {CMD_DOWNLOAD_END_POSITION, KIND_SOURCER, MEDIA_ANY},
+               {CMD_DROP_FRAME, KIND_DECODER, MEDIA_VIDEO},
+               {CMD_RESET_DECODER, KIND_DECODER, MEDIA_VIDEO},
+               {CMD_CHANGE_MODULE_SOURCE, KIND_SOURCER, MEDIA_ANY},
+               {CMD_SEEK, KIND_CONSUMER, MEDIA_VIDEO}};
+  for (const auto& c : cases) {
+    ASSERT_TRUE(waitUntil([&] { return !film.Heard(c.code).empty(); })) << c.code;
+    EXPECT_THAT(film.Heard(c.code), ElementsAre(FieldsAre(c.kind, c.type, _))) << c.code;
+  }
+  const AMessage change = film.Heard(CMD_CHANGE_MODULE_SOURCE)[0].cmd.param;
+  const char* uri = nullptr;
+  const AMessage* headers = nullptr;
+  ASSERT_TRUE(change.findPointer("uri", &uri) && change.findPointer("headers", &headers));
+  EXPECT_STREQ(uri, "elsewhere");
+  EXPECT_EQ(FindInt32(*headers, "header"), 7);
+}
+
+TEST(EngineParams, ARecordingReachesSoundThenPicturesWithItsPathCutAndNoLogoUnasked) {
+  FakeFilm film({.units = 100000});
+  EngineRig rig;
+  ASSERT_TRUE(rig.Play(film));
+  AMessage start = Items({{"picture shot trigger", 1}});
+  start.setString("picture shot out path", std::string(600, 'a').c_str());
+  EXPECT_EQ(rig.Set(start), ME_OK);
+  EXPECT_EQ(rig.Set(Items({{"picture shot trigger", 1},
+                           {"picture shot end type", 1},
+                           {"picture shot logo width", 9}})),
+            ME_OK);
+
+  std::vector<std::tuple<MediaType, int32_t, size_t, int32_t>> got;
+  for (const auto& [kind, type, cmd] : film.Heard(CMD_SNAPSHOT)) {
+    const ScreenShotInfo* shot = nullptr;
+    ASSERT_TRUE(cmd.param.findPointer("ScreenShot info", &shot));
+    got.emplace_back(type, *FindInt32(cmd.param, "operate"), shot->outputPath.size(),
+                     shot->logoWidth);
+  }
+  EXPECT_THAT(got, ElementsAre(FieldsAre(MEDIA_AUDIO, 1, 511, 0), FieldsAre(MEDIA_VIDEO, 1, 511, 0),
+                               FieldsAre(MEDIA_AUDIO, 0, 0, 0), FieldsAre(MEDIA_VIDEO, 0, 0, 0)));
+}
+
 TEST(EngineParams, AnEnabledMonitorReportsOutputsThatStandStill) {
   const WithoutSoundCard silence;
   FakeFilm film({.units = 100000});  // its consumers give the outputs nothing
@@ -91,12 +162,16 @@ TEST(EngineParams, AnEnabledMonitorReportsOutputsThatStandStill) {
 class SubtitleLog : public CObject, public IManagerSubtitle {
  public:
   static inline std::vector<std::string> calls;
+  static inline std::atomic<bool> stalled{false};
 
-  static Owned<IManagerSubtitle> Create(IMsgSink* engine, ZudGeneralConfig*) {
-    return Owned<IManagerSubtitle>(new SubtitleLog(engine));
+  static Owned<IManagerSubtitle> Create(IMsgSink* engine, ZudGeneralConfig* config) {
+    calls.clear();
+    stalled = false;
+    return Owned<IManagerSubtitle>(new SubtitleLog(engine, config));
   }
 
   int32_t AddSubtitleSource(const char* path, int32_t id) override {
+    if (path == std::string("stalling")) return Stall();
     return path == std::string("missing") ? ME_NOT_EXIST : Note(path + std::to_string(id));
   }
   int32_t DriveSubtitlePipeline() override { return Note("drive"); }
@@ -117,13 +192,23 @@ class SubtitleLog : public CObject, public IManagerSubtitle {
   int32_t GetUnitCount() const override { return 1; }
 
  private:
-  explicit SubtitleLog(IMsgSink* engine)
-      : mPort(CMsgPort::Create(engine, Query<CMsgSys>(engine))) {}
+  SubtitleLog(IMsgSink* engine, ZudGeneralConfig* config)
+      : mEnv(*Query<IConfigEnvContext>(config)),
+        mPort(CMsgPort::Create(engine, Query<CMsgSys>(engine))) {}
+  // As the open of a file whose server does not answer.
+  int32_t Stall() {
+    stalled = true;
+    const auto interrupted = [&] {
+      return mEnv.GetSourceInterrupt() && mEnv.GetSubtitleInterrupt();
+    };
+    return waitUntil(interrupted) ? ME_FAILED : ME_TIMEOUT;
+  }
   static int32_t Note(std::string call) {
     calls.push_back(std::move(call));
     return ME_OK;
   }
 
+  const IConfigEnvContext& mEnv;
   const Owned<CMsgPort> mPort;
 };
 
@@ -157,6 +242,21 @@ TEST(EngineSubtitles, FollowThePlaybackAndCatchUpWhenTheyComeLate) {
   rig->OffsetSubtitle(0);
   rig->StopPlay();
   EXPECT_THAT(calls(), ElementsAre("flush", "refresh", "seek", "remove"));
+
+  rig->SendCmd(SCmd(CMD_ENGINE_ADDSUBTITLE));
+  EXPECT_THAT(calls(), ElementsAre()) << "one that waited behind the stop would stay for good";
+}
+
+TEST(EngineSubtitles, AStopDoesNotWaitForAFileThatDoesNotCome) {
+  FakeFilm film({.units = 100000});
+  RegisterSubtitleManager(SubtitleLog::Create);
+  EngineRig rig;
+  RegisterSubtitleManager(nullptr);
+  ASSERT_TRUE(rig.Play(film));
+  auto added = std::async(std::launch::async, [&] { return rig->AddSubtitleSource("stalling"); });
+  ASSERT_TRUE(waitUntil([] { return SubtitleLog::stalled.load(); }));
+  EXPECT_EQ(rig->StopPlay(), ME_OK);
+  EXPECT_EQ(added.get(), ME_FAILED);
 }
 
 }  // namespace

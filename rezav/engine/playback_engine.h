@@ -42,8 +42,9 @@ class IAppMsgReceiver : public virtual IObject {
 };
 
 // Where an engine's reports go: to the receiver, or without one to the callback. Both are called on
-// the engine's thread and on others, with no lock held; the message is valid during the call. They
-// may ask and set parameters and the state, but must not wait for the engine's thread.
+// the engine's thread and on others, with no lock held that they could need; the message is valid
+// during the call. They may ask and set parameters and the state, but must not wait for the
+// engine's thread.
 class IAppMsgSink : public virtual IObject {
  public:
   static constexpr InterfaceId kId = interface_id::kAppMsgSink;

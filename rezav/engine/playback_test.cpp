@@ -125,7 +125,7 @@ TEST(Engine, ShowsTheLastTargetAfterAHundredQuickSeeksAndPauses) {
   FakeFilm film(kLong);
   EngineRig rig;
   ASSERT_TRUE(rig.Play(film));
-  std::mt19937 random(std::random_device{}());
+  std::mt19937 random(1);
   for (int32_t seek = 1; seek <= 100; ++seek) {
     ASSERT_EQ(rig->SeekPlay(seek * 500 * kFakeUnitTicks), ME_OK);
     if (random() % 2 == 0) continue;

@@ -50,3 +50,15 @@ std::optional<PresentedUnit> FakeFilm::Last(MediaType type) const {
   const std::vector<PresentedUnit> units = Presented(type);
   return units.empty() ? std::nullopt : std::optional(units.back());
 }
+
+void FakeFilm::Hear(HeardCommand command) {
+  const std::scoped_lock lock(mLock);
+  mHeard.push_back(std::move(command));
+}
+
+std::vector<HeardCommand> FakeFilm::Heard(int32_t code) const {
+  const std::scoped_lock lock(mLock);
+  std::vector<HeardCommand> found = mHeard;
+  std::erase_if(found, [code](const HeardCommand& heard) { return heard.cmd.code != code; });
+  return found;
+}

@@ -9,12 +9,14 @@
 #include <vector>
 
 #include "rezav/base/records.h"
+#include "rezav/config/manager_interfaces.h"
 
 // A picture and a block of sound both last this long; unit n begins at n times it.
 constexpr int64_t kFakeUnitTicks = 40 * kTicksPerMs;
 // The pictures are track 0, and the sound tracks follow.
 constexpr int32_t kFakeVideoTrack = 0;
 constexpr int32_t kFakeAudioTrack = 1;
+constexpr int32_t kFakeRenditions = 3;
 
 struct FakeSettings {
   int32_t units = 25;
@@ -37,6 +39,12 @@ struct PresentedUnit {
   std::chrono::steady_clock::time_point at;  // when it was seen or heard
 };
 
+struct HeardCommand {
+  ModuleKind kind;
+  MediaType type;  // MEDIA_ANY for the sourcer
+  SCmd cmd;
+};
+
 // A made-up film of numbered pictures and tones, and the record of what was presented of it. The
 // first one registers the made-up modules; they play every engine whose source is Url().
 // It outlives those engines. Any thread may call.
@@ -55,15 +63,20 @@ class FakeFilm {
   std::vector<PresentedUnit> Presented(MediaType type) const;
   std::vector<int32_t> Numbers(MediaType type) const;
   std::optional<PresentedUnit> Last(MediaType type) const;
+  // The commands that its running modules have got.
+  void Hear(HeardCommand command);
+  std::vector<HeardCommand> Heard(int32_t code) const;
 
   const FakeSettings settings;
   std::atomic<int32_t> liveModules{0};
   std::atomic<bool> blocked{false};  // the sourcer has reached the place where it blocks
   // Of what its sourcer was told while it was queued as the next source.
   std::atomic<int32_t> underflowsHeard{0};
+  std::atomic<int32_t> rendition{0};  // one of kFakeRenditions
 
  private:
   const std::string mUrl;
   mutable std::mutex mLock;
   std::map<MediaType, std::vector<PresentedUnit>> mPresented;
+  std::vector<HeardCommand> mHeard;
 };

@@ -68,6 +68,11 @@ class FakeModule : public Active {
         if (this->IsPending(ETYPE_PENDING_WAITOUT) && this->HasRoomyOutputPipe())
           this->ClearPending(ETYPE_PENDING_WAITOUT);
         break;
+      case CMD_CLOCK_NOTIFY:
+      case CMD_PENDING_CHANGED:
+        break;
+      default:
+        mFilm.Hear({this->mSpec.kind, mType, cmd});
     }
     return ME_OK;
   }

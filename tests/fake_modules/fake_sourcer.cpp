@@ -24,7 +24,7 @@ std::vector<int16_t> Tone(int32_t track, int32_t unit) {
   return samples;
 }
 
-class FakeSourcer : public FakeModule<CActiveSourcer>, public ILoadingControl {
+class FakeSourcer : public FakeModule<CActiveSourcer>, public ILoadingControl, public INetAdaptor {
  public:
   explicit FakeSourcer(const ModuleRequest& request) : FakeModule("FakeSourcer", request) {}
 
@@ -51,7 +51,7 @@ class FakeSourcer : public FakeModule<CActiveSourcer>, public ILoadingControl {
   }
 
   void* QueryInterface(const InterfaceId& id) override {
-    void* answer = Answer<ILoadingControl>(this, id);
+    void* answer = Answer<ILoadingControl, INetAdaptor>(this, id);
     return answer ? answer : FakeModule::QueryInterface(id);
   }
   int32_t OnUnderflow() override {
@@ -60,12 +60,24 @@ class FakeSourcer : public FakeModule<CActiveSourcer>, public ILoadingControl {
   }
   int32_t OnBufferDone() override { return ME_OK; }
 
+  int32_t QueryAdaptorParam(AMessage* query) override {
+    query->setInt32("current target", mFilm.rendition);
+    return ME_OK;
+  }
+  int32_t SetAdaptorTarget(int32_t target) override {
+    if (target < 0 || target >= kFakeRenditions) return ME_BAD_PARAM;
+    mFilm.rendition = target;
+    return ME_OK;
+  }
+
   int32_t QueryModuleInfo(AMessage* query) override {
     int32_t value32 = 0;
     int64_t value64 = 0;
     if (query->findInt64("duration", &value64))
       query->setInt64("duration", mFilm.settings.units * kFakeUnitTicks);
     if (query->findInt64("start position", &value64)) query->setInt64("start position", 0);
+    if (query->findInt32("variant bit rate", &value32))
+      query->setInt64("current bit rate", 1000 * (value32 + 1));
     if (query->findInt32("seekable", &value32)) query->setInt32("seekable", 1);
     if (query->findInt32("resolution", &value32) && mFilm.settings.video) {
       query->setInt32("width", kWidth);
