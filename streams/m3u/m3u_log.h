@@ -2,4 +2,5 @@
 
 #include "osal/zud_log.h"
 
-#define M3ULog(level, ...) ZudLogPrint(level, "hlx_hls_m3uplaylistparser", __VA_ARGS__)
+// Secret values in a playlist's URLs are blanked.
+[[gnu::format(printf, 2, 3)]] void M3ULog(uint32_t level, const char* format, ...);

@@ -109,7 +109,7 @@ int32_t M3UPlaylistParser::addItem(std::string_view line) {
     mNextStartUs += durationUs;
   }
   AString uri;
-  if (!makeAbsoluteUrl(withoutQuery(mBaseUri), line, &uri)) return M3U_MALFORMED;
+  if (!makeAbsoluteUrl(mBaseUri, line, &uri)) return M3U_MALFORMED;
   mItems.push_back({std::move(uri), std::move(mItemMeta)});
   return M3U_OK;
 }
@@ -192,7 +192,7 @@ int32_t M3UPlaylistParser::onIndependentSegments(std::string_view) {
 int32_t M3UPlaylistParser::onMap(std::string_view line) {
   if (!mIncremental) return M3U_OK;
   mHasInitSection = true;
-  parseXMap(line, withoutQuery(mBaseUri), mInitSectionUrl);
+  parseXMap(line, mBaseUri, mInitSectionUrl);
   return M3U_OK;
 }
 

@@ -9,9 +9,9 @@ bool isHttp(std::string_view url) {
   return StartsWithIgnoringCase(url, "http://") || StartsWithIgnoringCase(url, "https://");
 }
 
-bool isAbsolute(std::string_view url) {
-  return isHttp(url) || StartsWithIgnoringCase(url, "file://");
-}
+bool isFile(std::string_view url) { return StartsWithIgnoringCase(url, "file://"); }
+
+bool isAbsolute(std::string_view url) { return isHttp(url) || isFile(url); }
 
 bool isFromNetwork(std::string_view base) {
   if (!hasLocalContentSentinel(base)) return isHttp(base);
@@ -40,8 +40,10 @@ bool hasLocalContentSentinel(std::string_view url) {
 bool makeAbsoluteUrl(std::string_view base, std::string_view url, AString* out) {
   out->clear();
   if (!isAbsolute(base) && !StartsWithIgnoringCase(base, "m3u8://")) return false;
+  base = withoutQuery(base);  // a slash in there is none of the path's
   std::string absolute = resolve(base, url);
-  if (hasLocalContentSentinel(absolute) && isFromNetwork(base)) return false;
+  const bool isLocal = isFile(absolute) || hasLocalContentSentinel(absolute);
+  if (isLocal && isFromNetwork(base)) return false;
   *out = std::move(absolute);
   return true;
 }

@@ -13,8 +13,9 @@ static_assert(kLocalContentSentinelLength == 16);
 // Without regard to case.
 bool hasLocalContentSentinel(std::string_view url);
 
-// Resolves a playlist's `url` against an http, https, file or m3u8 base. False, with `out` empty,
-// for another base, and when a playlist from the network names local content.
+// Resolves a playlist's `url` against an http, https, file or m3u8 base, whose query is dropped.
+// False, with `out` empty, for another base, and when a playlist from the network names a local
+// file.
 bool makeAbsoluteUrl(std::string_view base, std::string_view url, AString* out);
 
 std::string_view withoutQuery(std::string_view url);
