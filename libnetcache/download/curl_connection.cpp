@@ -3,6 +3,7 @@
 #include <netdb.h>
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <utility>
 
@@ -32,6 +33,16 @@ const char* ProxyFromEnvironment() {
   if (!proxy || getenv("no_proxy") || std::string_view(proxy).starts_with("http://"))
     return nullptr;
   return proxy;
+}
+
+// Whether libcurl may send a plain request for this server to a proxy.
+bool MayUseProxy(const UrlServer& server) {
+  const auto isSet = [](const char* name) {
+    const char* value = getenv(name);
+    return value && *value;
+  };
+  return server.scheme == "http" &&
+         std::ranges::any_of(std::array{"http_proxy", "all_proxy", "ALL_PROXY"}, isSet);
 }
 
 std::string Bracketed(const std::string& address) {
@@ -102,8 +113,7 @@ void CurlConnection::configure(const DLRequest& request, Options options, const 
   set(CURLOPT_FILETIME, 1L);
   set(CURLOPT_CONNECTTIMEOUT, mOptions.connectTimeoutSeconds);
   set(CURLOPT_IPRESOLVE, long{mOptions.ipv4Only ? CURL_IPRESOLVE_V4 : CURL_IPRESOLVE_WHATEVER});
-  set(CURLOPT_SSL_VERIFYPEER, 1L);
-  set(CURLOPT_SSL_VERIFYHOST, 2L);
+  setTrust();
   set(CURLOPT_VERBOSE, long{mOptions.verbose});
   setRange(request.start, request.length);
   setRequestHeaders(request.headers);
@@ -121,6 +131,13 @@ void CurlConnection::setTarget() {
   set(CURLOPT_URL, ("http://" + server.host + ':' + server.port).c_str());
   set(CURLOPT_PROXY, "");
   set(CURLOPT_CONNECT_ONLY, 1L);
+}
+
+void CurlConnection::setTrust() {
+  set(CURLOPT_SSL_VERIFYPEER, 1L);
+  set(CURLOPT_SSL_VERIFYHOST, 2L);
+  // OpenSSL's way to name the authorities, which the daemon follows too. libcurl doesn't ask.
+  if (const char* file = getenv("SSL_CERT_FILE"); file && *file) set(CURLOPT_CAINFO, file);
 }
 
 std::string CurlConnection::setRange(int64_t start, int64_t length) {
@@ -220,8 +237,9 @@ bool CurlConnection::setNextHostIp() {
   const std::string entry = name + ':' + Bracketed(mCurrentAddress);
   // Address lists may hold a word that stands for the local DNS; libcurl would refuse it.
   const bool pinned = IsNumericAddress(mCurrentAddress);
-  if (mOptions.sharesMulti) {
+  if (mOptions.sharesMulti && !MayUseProxy(server)) {
     // Resolve entries go into the multi handle's one cache, where they would replace each other.
+    // But this option asks a proxy for a tunnel, which most of them grant to port 443 only.
     setList(CURLOPT_CONNECT_TO, mResolveList, pinned ? DL_Strings{entry + ':'} : DL_Strings{});
   } else {
     setList(CURLOPT_RESOLVE, mResolveList,

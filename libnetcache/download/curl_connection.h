@@ -95,6 +95,7 @@ class CurlConnection {
   }
   void setList(CURLoption option, StringList& list, const DL_Strings& texts);
   void setTarget();
+  void setTrust();
   void setRequestHeaders(const DL_Strings& headers);
   void setCallbacks();
 

@@ -196,7 +196,9 @@ int32_t MDLCurl::checkShare(Member& member) {
   if (mMembers.size() == 1) return DL_OK;
   const ResponseHeaders& answer = member.connection().answer();
   // Another size means that this address has another file.
-  if (mTotalSize && answer.totalSize().value_or(*mTotalSize) != mTotalSize) return DL_ERR_WRITE;
+  const bool isWholeFile = answer.status() == 200 && !answer.rangeStart();
+  const std::optional<int64_t> size = isWholeFile ? answer.contentLength() : answer.totalSize();
+  if (mTotalSize && size && size != mTotalSize) return DL_ERR_WRITE;
   if (member.hasShare()) return DL_OK;
 
   // The primary had to ask before the shares were known, and its own may have come out larger.

@@ -4,10 +4,14 @@
 
 #include <atomic>
 #include <chrono>
+#include <csignal>
 #include <random>
 
 #include "libnetcache/download/dl_curl.h"
+#include "osal/whole_file.h"
+#include "tests/support/child_process.h"
 #include "tests/support/http_server.h"
+#include "tests/support/temp_folder.h"
 #include "tests/support/wait_until.h"
 
 namespace {
@@ -60,15 +64,64 @@ class SilentServer {
   SilentServer() { EXPECT_EQ(listen(mSocket, 8), 0); }
   ~SilentServer() { close(mSocket); }
 
-  std::string address() const {
+  int descriptor() const { return mSocket; }
+  std::string port() const {
     sockaddr_in own{};
     socklen_t size = sizeof(own);
     getsockname(mSocket, reinterpret_cast<sockaddr*>(&own), &size);
-    return "127.0.0.2:" + std::to_string(ntohs(own.sin_port));
+    return std::to_string(ntohs(own.sin_port));
+  }
+  std::string address() const { return "127.0.0.2:" + port(); }
+
+ private:
+  const int mSocket = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
+};
+
+// Serves the film on all addresses as "cdn.localhost", with a certificate that it signs itself.
+// It offers HTTP/2.
+class TlsServer {
+ public:
+  TlsServer() {
+    constexpr char kMakeCertificate[] =
+        "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes "
+        "-subj /CN=cdn.localhost -keyout key -out cert";
+    EXPECT_EQ(support::ChildProcess({"/bin/sh", "-c", kMakeCertificate}, mFolder.path()).wait(), 0);
+    EXPECT_TRUE(WriteWholeFile(mFolder / "film", Film()));
+    EXPECT_TRUE(WriteWholeFile(mFolder / "port", "listen " + mListener.port() + " ssl http2;"));
+    EXPECT_TRUE(WriteWholeFile(mFolder / "conf", R"(
+      daemon off; user root; pid pid; events {}
+      http {
+        log_format short '$server_addr $server_protocol $http_range'; access_log log short;
+        client_body_temp_path t; proxy_temp_path t; fastcgi_temp_path t; uwsgi_temp_path t;
+        scgi_temp_path t; ssl_certificate cert; ssl_certificate_key key;
+        server { root .; include port; }
+      })"));
+    // nginx takes over the socket that listens already, and ends with a test that crashes.
+    const std::string sockets = "NGINX=" + std::to_string(mListener.descriptor()) + ';';
+    mNginx.emplace(DL_Strings{"env", sockets, "setpriv", "--pdeathsig=TERM", "/usr/sbin/nginx",
+                              "-p", mFolder.path(), "-cconf", "-estderr"},
+                   mFolder.path());
+  }
+  // A kill would leave its worker behind.
+  ~TlsServer() {
+    kill(mNginx->pid(), SIGTERM);
+    mNginx->wait();
+  }
+
+  std::string url(const std::string& host = "cdn.localhost") const {
+    return "https://" + host + ':' + mListener.port() + "/film";
+  }
+  std::string certificate() const { return mFolder / "cert"; }
+  // Waits until it has logged "address protocol range".
+  bool answered(const std::string& request) const {
+    return waitUntil(
+        [&] { return ReadWholeFile(mFolder / "log").value_or("").find(request) != request.npos; });
   }
 
  private:
-  const int mSocket = socket(AF_INET, SOCK_STREAM, 0);
+  const support::TempFolder mFolder;
+  const SilentServer mListener;
+  std::optional<support::ChildProcess> mNginx;
 };
 
 // Three addresses of one host serve the film; nothing listens on kDead.
@@ -223,7 +276,7 @@ TEST_F(Transfer, KeepsToASpeedLimitUntilItIsLifted) {
 
 TEST_F(Transfer, AStopEndsAStall) {
   const SilentServer silent;
-  for (const std::string scheme : {"http", "rtmp"}) {
+  for (const std::string scheme : {"http", "https", "rtmp"}) {
     Told told;
     set(DL_CONN_TIMEOUT_INT, 3600);
     const std::string address = scheme + "://" + silent.address() + "/app/film";
@@ -231,7 +284,7 @@ TEST_F(Transfer, AStopEndsAStall) {
     ASSERT_TRUE(waitUntil([&] {
       DL_DebugData debug;
       DL_GetDownloadDebugData(mSingle, &debug);
-      return scheme == "http" ? told.ticks > 8 : debug.phase == DL_PHASE_CONNECTED;
+      return scheme != "rtmp" ? told.ticks > 8 : debug.phase == DL_PHASE_CONNECTED;
     }));
     EXPECT_EQ(fetch(address), DL_ERR_BUSY);
     EXPECT_EQ(DL_AddResolves(mSingle, "", {}), DL_ERR_BUSY);
@@ -334,6 +387,7 @@ TEST_F(Transfer, OneBadAddressNeverLeavesAHole) {
        {.body = Film().substr(0, 102'000), .contentRange = "bytes 101000-101999/1000000"},
        DL_ERR_WRITE},
       {"another file", mB, {.body = 'x' + Film()}, DL_ERR_WRITE},
+      {"another file, whole", mB, {.body = 'x' + Film(), .ignoreRange = true}, DL_ERR_WRITE},
       {"cut", mC, {.body = Film(), .cutAfter = 5000}, CURLE_PARTIAL_FILE},
       {"long error page",
        mB,
@@ -349,6 +403,14 @@ TEST_F(Transfer, OneBadAddressNeverLeavesAHole) {
   }
   mA.serve("/film", HttpReply{.body = Film(), .status = 404, .ignoreRange = true});
   EXPECT_EQ(fetchShared(1000, 300'000), DL_ERR_HTTP_404);
+}
+
+TEST_F(Transfer, AProxyIsAskedForTheSharesAndNotForTunnels) {
+  const support::ScopedVariable proxy("http_proxy", mC.url("")), exceptions("no_proxy", "other");
+  mC.serve(url(), HttpReply{.body = Film()});
+  EXPECT_EQ(fetchShared(0, 300'000, {"127.0.0.2", "127.0.0.3"}), DL_OK);
+  EXPECT_TRUE(gotFilm(0, 300'000));
+  EXPECT_EQ(mC.requests().size(), 2u);
 }
 
 TEST_F(Transfer, ADeadAddressIsTriedAsOftenAsAskedFor) {
@@ -370,6 +432,33 @@ TEST_F(Transfer, AStopEndsAStalledSecondary) {
   EXPECT_THAT(mTold->results, ElementsAre(DL_ERR_ABORTED));
   EXPECT_EQ(MDL_ResetCurlHandle(mMulti), DL_OK);
   EXPECT_EQ(fetchShared(0, 200'000, {"127.0.0.2", "127.0.0.4"}), DL_OK);
+}
+
+TEST_F(Transfer, HttpsNeedsAKnownCertificateForTheRightName) {
+  const TlsServer server;
+  DL_AddResolves(mSingle, "cdn.localhost", {"127.0.0.2"});
+  EXPECT_EQ(fetch(server.url()), CURLE_PEER_FAILED_VERIFICATION);
+
+  const support::ScopedVariable authorities("SSL_CERT_FILE", server.certificate());
+  EXPECT_EQ(fetch(server.url("127.0.0.2")), CURLE_PEER_FAILED_VERIFICATION);
+  EXPECT_EQ(fetch(server.url(), 100), DL_OK);
+  EXPECT_TRUE(gotFilm(100));
+  EXPECT_THAT(mTold->phases, ElementsAre(50505, 50500, 50302, 50303, 50304, 50305));
+
+  mA.serve("/film", HttpReply{.headers = {"Location: " + server.url()}, .status = 302});
+  EXPECT_EQ(fetch(mA.url("/film"), 5000, 70'000), DL_OK);
+  EXPECT_TRUE(gotFilm(5000, 70'000));
+}
+
+TEST_F(Transfer, HttpsSharesARangeOverConnectionsOfTheirOwn) {
+  const TlsServer server;
+  const support::ScopedVariable authorities("SSL_CERT_FILE", server.certificate());
+  MDL_AddResolves(mMulti, "cdn.localhost", {"127.0.0.2", "127.0.0.3"});
+  EXPECT_EQ(MDL_Download(mMulti, server.url(), 0, 400'000, false, Told::callback, mTold.get(), {}),
+            DL_OK);
+  EXPECT_TRUE(gotFilm(0, 400'000));
+  EXPECT_TRUE(server.answered("127.0.0.2 HTTP/1.1 bytes=0-199999"));
+  EXPECT_TRUE(server.answered("127.0.0.3 HTTP/1.1 bytes=200000-399999"));
 }
 
 TEST_F(Transfer, HandlesMayBeClosedAtAnyMoment) {
