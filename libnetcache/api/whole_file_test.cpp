@@ -285,6 +285,35 @@ TEST_F(WholeFile, ATransferThatStallsIsStartedAnew) {
   EXPECT_TRUE(reader.read(mFilm.size()) == mFilm);
 }
 
+TEST_F(WholeFile, AReleaseWaitsForTheLoaderThatAnotherThreadIsClosing) {
+  struct SlowClient : IMVCacheListener {
+    void notify(const MVMessage& message) override {
+      if (message.int32Or("info_code", 0) != MV_INFO_ADDRESS_CHANGED) return;
+      called = true;
+      EXPECT_TRUE(support::waitUntil([this] { return releasing.load(); }));
+      std::this_thread::sleep_for(100ms);  // lets a release that doesn't wait get ahead
+      returned = true;
+    }
+    std::atomic<bool> called = false, releasing = false, returned = false;
+  };
+  const auto client = std::make_shared<SlowClient>();
+  const int32_t id =
+      mvcache_create_from_uri_with_listener(serve("/film", {.body = mFilm}), nullptr, client);
+  ASSERT_EQ(mvcache_open(id, true), 0);
+  ASSERT_TRUE(support::waitUntil([&] { return client->called.load(); }));
+
+  const std::jthread closer([id] { mvcache_close(id); });
+  ASSERT_TRUE(support::waitUntil([&] {
+    MVMessage query;
+    query.setInt32("is_running", 1);
+    mvcache_get_source(id)->getInfo(query);
+    return query.int32Or("is_running", 1) == 0;
+  }));
+  client->releasing = true;
+  mvcache_release(id, 0);
+  EXPECT_TRUE(client->returned);
+}
+
 TEST_F(WholeFile, MayBeClosedAtAnyMomentOfOpeningSeekingAndReading) {
   const std::string url = serve("/film", {.body = mFilm, .delay = 2ms, .bytesPerSecond = 400'000});
   std::mt19937 random(3);

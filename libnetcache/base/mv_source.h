@@ -31,7 +31,8 @@ class MVSource : public IMVLoadListener {
 
   // Starts loading. 0 or an error tag. Opening again without `preload` lifts a preload's limits.
   virtual int32_t open(bool preload) = 0;
-  // Stops loading; harmless when it isn't open. The source may be opened again.
+  // Stops loading; harmless when it isn't open. When it returns, no loader's thread reports any
+  // more, also when another `close` came first. The source may be opened again.
   virtual void close() = 0;
   // Ends a wait in `getSize`.
   virtual void interrupt() = 0;

@@ -188,7 +188,7 @@ int32_t CMVCacheManager::preloadSource(const std::string& url, MVPreloadCallback
     return MVERR_NOMEM;
   }
 
-  if (const int32_t result = source->open(false); result != 0) {
+  if (const int32_t result = openSource(id, source, false); result != 0) {
     kManagerLog.report(LOG_ALWAYS, id, "preload source open failed, ret[%d]", result);
     lock.lock();
     if (mSources.get(id) == source) deleteSource(id, std::move(lock));
@@ -224,7 +224,7 @@ int32_t CMVCacheManager::open(int32_t id, bool preload) {
   if (!source) return MVERR_IO;
   // Else the first film after a start would be fetched again, and not be kept.
   if (const auto storage = getStorage()) storage->waitUntilReady(kFirstScanWait);
-  int32_t result = source->open(preload);
+  int32_t result = openSource(id, source, preload);
   if (result < 0) {
     kManagerLog.report(LOG_ALWAYS, id, "open failed: %d", result);
     return result;
@@ -236,6 +236,14 @@ int32_t CMVCacheManager::open(int32_t id, bool preload) {
   }
   kManagerLog.report(LOG_INFO, id, "eXit open, fid[%d], preload[%d]", id, preload);
   return result;
+}
+
+int32_t CMVCacheManager::openSource(int32_t id, const MVRefPtr<MVSource>& source, bool preload) {
+  const int32_t result = source->open(preload);
+  if (mSources.get(id) == source) return result;
+  // Its release may have closed it too early, and nobody else can reach it any more.
+  source->close();
+  return MVERR_IO;
 }
 
 int32_t CMVCacheManager::read(int32_t id, std::span<uint8_t> buffer) {

@@ -83,6 +83,8 @@ class CMVCacheManager : public IMVCacheManager {
   int32_t placeSource(const SliceUrl& slice, const std::string& fileId, MVMessage& options,
                       MVRefPtr<IMVCacheListener> listener);
   void dropPreloadTask(int32_t id);
+  // MVERR_IO, with the source closed, when it was released meanwhile.
+  int32_t openSource(int32_t id, const MVRefPtr<MVSource>& source, bool preload);
   // These need mSourceLock; the last lets go of it.
   int32_t findSource(int32_t playerId, const std::string& fileId) const;
   int32_t makeSource(MVMakers::SourceMaker MVMakers::*kind, MVSourceRequest request, bool freshId);

@@ -189,6 +189,14 @@ TEST_F(Manager, KeepsASourceAliveUnderItsReader) {
   EXPECT_TRUE(watched.expired());
 }
 
+TEST_F(Manager, LeavesNothingLoadingWhenAReleaseOvertakesAnOpen) {
+  const int32_t id = create(kFilm, 1);
+  const auto opening = source(id);
+  opening->whileOpening = [&] { std::thread([&] { mManager.releaseSource(id, 0); }).join(); };
+  EXPECT_EQ(mManager.open(id, false), MVERR_IO);
+  EXPECT_FALSE(opening->isOpen);
+}
+
 TEST_F(Manager, ServesOthersWhileASourceIsSlowToClose) {
   const int32_t id = createOpen(kFilm, 1);
   int32_t other = -1;

@@ -1,6 +1,7 @@
 #include "libnetcache/manager/source_table.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 int32_t SourceTable::reserve(bool fresh) {
@@ -36,20 +37,22 @@ int32_t SourceTable::size() const {
   return static_cast<int32_t>(mSlots.size());
 }
 
-std::vector<MVRefPtr<MVSource>> SourceTable::all() const {
+SourceTable::Sources SourceTable::all() const {
   const std::scoped_lock lock(mLock);
-  std::vector<MVRefPtr<MVSource>> sources(mSlots.size());
-  std::ranges::transform(mSlots, sources.begin(), &Slot::source);
+  Sources sources;
+  for (int32_t id = 0; id < std::ssize(mSlots); ++id) {
+    if (mSlots[id].source) sources.emplace_back(id, mSlots[id].source);
+  }
   return sources;
 }
 
 int32_t SourceTable::findPreloading(const std::string& fileId) const {
-  const auto sources = all();
-  for (auto id = static_cast<int32_t>(sources.size()); id-- > 0;) {
+  const Sources sources = all();
+  for (const auto& [id, source] : std::views::reverse(sources)) {
     MVMessage query;
     query.setInt32("playerid", MV_PLAYER_NONE);
     query.setString("fileid", "");
-    if (!sources[id] || sources[id]->getInfo(query) != 0) continue;
+    if (source->getInfo(query) != 0) continue;
     if (query.int32Or("playerid", 0) == MV_PLAYER_PRELOAD && query.stringOr("fileid") == fileId)
       return id;
   }
@@ -57,23 +60,22 @@ int32_t SourceTable::findPreloading(const std::string& fileId) const {
 }
 
 MVRefPtr<MVSource> SourceTable::findOfPlayer(int32_t playerId) const {
-  for (const MVRefPtr<MVSource>& source : all()) {
+  for (const auto& [id, source] : all()) {
     MVMessage query;
     query.setInt32("playerid", MV_PLAYER_NONE);
-    if (source && source->getInfo(query) == 0 && query.int32Or("playerid", 0) == playerId)
-      return source;
+    if (source->getInfo(query) == 0 && query.int32Or("playerid", 0) == playerId) return source;
   }
   return nullptr;
 }
 
 MVRefPtr<MVSource> SourceTable::findRunning(int32_t playerId) const {
   MVRefPtr<MVSource> playlist;
-  for (const MVRefPtr<MVSource>& source : all()) {
+  for (const auto& [id, source] : all()) {
     MVMessage query;
     query.setInt32("playerid", MV_PLAYER_NONE);
     query.setInt32("is_running", 0);
     query.setInt32("is_m3u8", 0);
-    if (!source || source->getInfo(query) != 0) continue;
+    if (source->getInfo(query) != 0) continue;
     if (query.int32Or("playerid", 0) != playerId || query.int32Or("is_running", 0) == 0) continue;
     if (query.int32Or("is_m3u8", 0) == 0) return source;
     playlist = source;

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "libnetcache/base/mv_source.h"
@@ -34,8 +35,10 @@ class SourceTable {
     MVRefPtr<MVSource> source{};
   };
 
-  // By id, with null for the gaps.
-  std::vector<MVRefPtr<MVSource>> all() const;
+  using Sources = std::vector<std::pair<int32_t, MVRefPtr<MVSource>>>;
+
+  // By id. Each playlist ever fetched has left a gap, so these are few among many slots.
+  Sources all() const;
 
   mutable std::mutex mLock;
   std::vector<Slot> mSlots;

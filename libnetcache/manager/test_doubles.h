@@ -28,6 +28,7 @@ class MadeUpSource : public MVSource {
 
   void setListener(MVRefPtr<IMVCacheListener> client) override { listener.set(std::move(client)); }
   int32_t open(bool) override {
+    if (whileOpening) whileOpening();
     isOpen = true;
     return request.url.find("broken") == std::string::npos ? 0 : MVERR_IO;
   }
@@ -77,7 +78,7 @@ class MadeUpSource : public MVSource {
   MVListenerSlot listener;
   std::atomic<bool> isOpen{false}, interrupted{false};
   double speed = 0;  // negative: it has nothing to tell
-  std::function<void()> whileReading, whileClosing;
+  std::function<void()> whileOpening, whileReading, whileClosing;
 
  private:
   size_t mOffset = 0;

@@ -59,7 +59,9 @@ void CMVCacheSource::setInterruptCB(MVInterruptCB callback) {
 }
 
 int32_t CMVCacheSource::open(bool preload) {
+  std::unique_lock life(mLifeLock);
   std::unique_lock lock(mLock);
+  life.unlock();  // no earlier controller is left, and mLock keeps the next close out
   const OpeningRef running = mOpening;
   kLog.log(LOG_INFO, "Enter open: preload[%d], mHasOpened[%d], mId[%d]", preload,
            running != nullptr, mId);
@@ -143,6 +145,7 @@ void CMVCacheSource::reopen(IMVLoadController& controller, bool preload) {
 }
 
 void CMVCacheSource::close() {
+  std::unique_lock life(mLifeLock);
   std::unique_lock lock(mLock);
   const OpeningRef open = std::exchange(mOpening, nullptr);
   kLog.log(LOG_INFO, "close enter, hasOpen[%d], mId[%d]", open != nullptr, mId);
@@ -150,13 +153,15 @@ void CMVCacheSource::close() {
   mSizeSettled.signalAll();
   lock.unlock();
 
+  MVDownloadStatInfo info;
+  const bool hasInfo = open && mSession.getDownloadStatInfo(open->controller.get(), info) == 0;
   if (open) {
     open->closed = true;
-    MVDownloadStatInfo info;
-    if (mSession.getDownloadStatInfo(open->controller.get(), info) == 0)
-      mv_report_closing(mListener, mPlayerId, info);
     open->controller->release();
   }
+  life.unlock();
+
+  if (hasInfo) mv_report_closing(mListener, mPlayerId, info);
   kLog.log(LOG_INFO, "close success");
 }
 

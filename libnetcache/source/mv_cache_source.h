@@ -93,6 +93,9 @@ class CMVCacheSource final : public MVSource {
   std::atomic<bool> mSpeedResetPending{true};
   std::atomic<bool> mTimedOut{false};  // the data ends here
 
+  // Held while a controller ends, so that a second `close` or an `open` waits for that. Taken
+  // first.
+  std::mutex mLifeLock;
   // Guards the rest. The atomic ones are read without it; what `getSize` waits for is set with it.
   mutable std::mutex mLock;
   MVCondition mSizeSettled;
