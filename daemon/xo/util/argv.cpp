@@ -1,7 +1,8 @@
 #include "daemon/xo/util/argv.h"
 
-#include <algorithm>
 #include <string_view>
+
+#include "daemon/xo/util/text.h"
 
 namespace xo::utils {
 namespace {
@@ -9,12 +10,7 @@ namespace {
 constexpr auto npos = std::string_view::npos;
 
 void AppendWords(std::string_view text, std::vector<std::string>& words) {
-  constexpr std::string_view kWhiteSpace = " \t\r\n";
-  for (size_t begin = text.find_first_not_of(kWhiteSpace); begin != npos;) {
-    const size_t end = text.find_first_of(kWhiteSpace, begin);
-    words.emplace_back(text.substr(begin, end - begin));
-    begin = text.find_first_not_of(kWhiteSpace, end);
-  }
+  split(std::string(text), words, " \t\r\n");
 }
 
 std::vector<std::string> Split(std::string_view text, std::string_view quotes) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <vector>
 
 #include "daemon/xo/util/paths.h"
 
@@ -12,21 +13,25 @@ namespace fs = std::filesystem;
 namespace xo::utils {
 namespace {
 
+// Follows all ways through the name at once: titles become patterns, and trying one way after the
+// other takes for ever with many wildcards.
 bool Matches(std::string_view name, std::string_view pattern) {
-  const std::string_view wildcards = pattern.substr(0, pattern.find_first_not_of("*?"));
-  const bool anySkip = wildcards.find('*') != wildcards.npos;
-  pattern.remove_prefix(wildcards.size());
-  if (pattern.empty()) return anySkip || name.empty();
-
-  const size_t letters = std::min(pattern.find_first_of("*?"), pattern.size());
-  for (size_t skip = 0; (anySkip || skip <= wildcards.size()) && skip + letters <= name.size();
-       ++skip) {
-    if (strncasecmp(name.data() + skip, pattern.data(), letters) == 0 &&
-        Matches(name.substr(skip + letters), pattern.substr(letters))) {
-      return true;
+  std::vector<bool> reached(name.size() + 1);  // where the pattern so far can end
+  reached[0] = true;
+  for (size_t i = 0; i < pattern.size(); ++i) {
+    const char sign = pattern[i];
+    if (sign == '*') {
+      std::fill(std::find(reached.begin(), reached.end(), true), reached.end(), true);
+    } else if (sign != '?') {
+      for (size_t at = name.size(); at > 0; --at) {
+        reached[at] = reached[at - 1] && strncasecmp(&name[at - 1], &sign, 1) == 0;
+      }
+      reached[0] = false;
+    } else if (pattern.find_first_not_of('?', i) != pattern.npos) {
+      for (size_t at = name.size(); at > 0; --at) reached[at] = reached[at] || reached[at - 1];
     }
   }
-  return false;
+  return reached.back();
 }
 
 }  // namespace

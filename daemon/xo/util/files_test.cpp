@@ -72,6 +72,9 @@ TEST(FileFind, WildcardsMatchWhateverTheCase) {
   for (const auto& [name, pattern, matches] : cases) {
     EXPECT_EQ(FileFind::checkWildCard(name, pattern), matches) << name << " " << pattern;
   }
+  std::string stars;
+  for (int i = 0; i < 40; ++i) stars += "*a";
+  EXPECT_FALSE(FileFind::checkWildCard(std::string(200, 'a'), stars + "b"));
 }
 
 TEST(FileFind, FindsFilesButNoFolders) {

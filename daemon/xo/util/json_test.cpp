@@ -21,6 +21,8 @@ TEST(Json, MembersOfAnyTypeGiveAValueOrTheFallback) {
       {"1e300", true, LLONG_MAX, 1e300, std::to_string(LLONG_MAX)},
       {R"("+42")", true, 42, 42, "+42"},
       {R"("4x")", true, 0, 0, "4x"},
+      {R"("nan")", true, 0, 0, "nan"},
+      {R"("-inf")", true, 0, 0, "-inf"},
       {R"("false")", false, 0, 0, "false"},
       {R"("FALSE")", true, 0, 0, "FALSE"},
       {"null", true, -7, -7, "none"},

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <charconv>
+#include <cmath>
 #include <cstddef>
 #include <ctime>
 #include <string>
@@ -29,7 +30,7 @@ Number from_string(std::string_view text) {
   Number value{};
   const char* const end = text.data() + text.size();
   const auto read = std::from_chars(text.data(), end, value);
-  return read.ec == std::errc{} && read.ptr == end ? value : Number{};
+  return read.ec == std::errc{} && read.ptr == end && std::isfinite(value) ? value : Number{};
 }
 
 template <class Integer>
