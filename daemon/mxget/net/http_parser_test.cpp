@@ -4,6 +4,8 @@
 
 #include <sstream>
 
+#include "tests/support/damage.h"
+
 using namespace mxget;
 
 namespace {
@@ -125,6 +127,34 @@ TEST(ResponseParser, DumpsRangeAndHeaders) {
             "prot HTTP/1.1\nContent-Length: 100\ncontent-range: bytes 100-199/5000000000\n"
             "X: first\nX: folded\nn_got 0 r/cr 100-199/5000000000\n"
             "sta 206 rp Part \nss body\nce 0 cs 0\n");
+}
+
+// What a connection would know once the peer has sent these bytes and closed.
+template <class Parser>
+static std::string Outcome(const std::string& bytes, bool whole, size_t step) {
+  Parser parser;
+  Feeder feeder{{.whole_body_ = whole, .recv_chunk_ = 4}};
+  feeder.feed(parser, bytes, step);
+  parser.end_of_input(feeder.connection, feeder.input);
+  const bool hasFixedEnd = !parser.header("Content-Length").empty() && parser.content_length() > 0;
+  return parser.state_string(parser.state()) +
+         (parser.is_finished() && hasFixedEnd ? Body(parser) : "");
+}
+
+TEST(Parsers, JudgeDamagedMessagesAlikeHoweverTheyArrive) {
+  const std::pair<decltype(&Outcome<http_request_parser>), std::string> cases[] = {
+      {Outcome<http_response_parser>,
+       "HTTP/1.1 100 Go\r\n\r\nHTTP/1.1 206 Part\r\nContent-Range: bytes 1-11/20\r\n\tx\r\n"
+       "Content-Length: 11\r\n\r\nhello world"},
+      {Outcome<http_response_parser>, kChunked + "1\r\nh\r\nA;x=1\r\nello world\r\n0\r\n\r\n"},
+      {Outcome<http_request_parser>, "POST /a HTTP/1.1\r\nContent-Length: 5\r\n\r\nhello"},
+  };
+  for (const auto& [outcome, message] : cases) {
+    for (int round = 0; round < 2000; ++round) {
+      const std::string bytes = support::damaged(message);
+      ASSERT_EQ(outcome(bytes, false, 1 + round % 7), outcome(bytes, true, 1000)) << bytes;
+    }
+  }
 }
 
 TEST(RequestParser, ReadsMethodTargetAndBody) {
