@@ -108,6 +108,7 @@ std::optional<Film> cutFilm(const fs::path& file, const fs::path& folder, int se
   // clang-format off
   const bool cut = run({"ffmpeg", "-v", "error", "-nostdin", "-i", input,
                         "-map", "0:V:0", "-map", "0:a:0?", "-map_chapters", "-1", "-c", "copy",
+                        "-map_metadata", "-1",  // a time code would become a third track
                         "-f", "segment", "-segment_time", std::to_string(seconds),
                         "-reset_timestamps", "1", "-segment_list", list,
                         folder / ("%d." + film.container)},
