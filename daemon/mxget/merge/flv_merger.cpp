@@ -1,10 +1,11 @@
 #include "daemon/mxget/merge/flv_merger.h"
 
-#include "daemon/mxget/merge/merge_log.h"
+#include "daemon/xo/runtime/log_manager.h"
 
 namespace mxget {
 
 using xo::common::LM_INFO;
+using xo::common::logger;
 
 int CFlvMerger::merge_flv_file(const std::vector<std::string>& paths, const std::string& output) {
   _reset_params();
@@ -14,7 +15,7 @@ int CFlvMerger::merge_flv_file(const std::vector<std::string>& paths, const std:
   int result = mStop.requested() ? 0 : _merge_flv_file(output);
   if (mStop.requested()) result = 0;
   if (result > 0) {
-    merge_log().log(LM_INFO, "CFlvMerger::_merge_flv_file failed. errorcode %d\n", result);
+    logger().log(LM_INFO, "CFlvMerger::_merge_flv_file failed. errorcode %d\n", result);
   }
   _reset_params();
   mSlices = {};
@@ -27,7 +28,7 @@ int CFlvMerger::_merge_flv_file(const std::string& output) {
   const int built = _build_merged_metadata(header_size);
   if (built == kFlvSliceMissing) return kFlvBadSlice;
   if (built != 0) {
-    merge_log().log(LM_INFO, "CFlvMerger::_build_merged_metadata failed. errorcode : %d\n", built);
+    logger().log(LM_INFO, "CFlvMerger::_build_merged_metadata failed. errorcode : %d\n", built);
     return built;
   }
 

@@ -3,7 +3,8 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <filesystem>
+
+#include "daemon/xo/util/files.h"
 
 namespace mxget {
 namespace {
@@ -34,10 +35,8 @@ bool output_file::flush() {
 bool output_file::close() { return mFile && std::fclose(mFile.release()) == 0 && !mFailed; }
 
 int64_t slice_files::size(int index) const {
-  if (!has(index)) return -kSegmentHeadSize;
-  std::error_code error;
-  const auto bytes = std::filesystem::file_size(mPaths[index], error);
-  return (error ? 0 : static_cast<int64_t>(bytes)) - kSegmentHeadSize;
+  if (!has(index)) return -kSwapHeadSize;
+  return static_cast<int64_t>(xo::utils::filesystem_filesize(mPaths[index])) - kSwapHeadSize;
 }
 
 int slice_files::seek(int index, int64_t position) {
@@ -54,7 +53,7 @@ int slice_files::read(int index, void* buffer, int length) {
   int total = 0;
   while (total < length) {
     const ssize_t count = pread(fileno(file->handle.get()), static_cast<char*>(buffer) + total,
-                                length - total, kSegmentHeadSize + file->position);
+                                length - total, kSwapHeadSize + file->position);
     if (count < 0 && errno == EINTR) continue;
     if (count <= 0) break;
     total += static_cast<int>(count);

@@ -7,10 +7,9 @@
 #include <string>
 #include <vector>
 
-namespace mxget {
+#include "daemon/mxget/net/cache_owner.h"
 
-// A segment file holds its media behind a head of this size.
-inline constexpr int64_t kSegmentHeadSize = 1024;
+namespace mxget {
 
 struct file_closer {
   void operator()(std::FILE* file) const { std::fclose(file); }

@@ -5,6 +5,7 @@
 #include <bit>
 #include <boost/thread/thread_only.hpp>
 #include <csignal>
+#include <fstream>
 
 #include "daemon/mxget/merge/big_endian.h"
 #include "daemon/mxget/merge/encrypt_header.h"
@@ -12,6 +13,7 @@
 #include "daemon/mxget/merge/post_processing.h"
 #include "osal/whole_file.h"
 #include "service/film_cutter.h"
+#include "tests/support/damage.h"
 #include "tests/support/media_file.h"
 #include "tests/support/temp_folder.h"
 
@@ -73,10 +75,10 @@ class Merge : public testing::Test {
   }
 
   static void set_media(const std::string& file, const std::string& media) {
-    ASSERT_TRUE(WriteWholeFile(file, std::string(kSegmentHeadSize, '\0') + media));
+    ASSERT_TRUE(WriteWholeFile(file, std::string(kSwapHeadSize, '\0') + media));
   }
   static std::string media_of(const std::string& file) {
-    return ReadWholeFile(file).value().substr(kSegmentHeadSize);
+    return ReadWholeFile(file).value().substr(kSwapHeadSize);
   }
 
   int merge(const cancel_flag& cancelled = {}) { return merge_segments(mFiles, mDest, cancelled); }
@@ -126,6 +128,7 @@ TEST_F(Merge, TheFilmComesOutAsItWentIn) {
       {"no sound", {.audio = ""}, 102},
       {"sound of one sample size", {.audio = "ac3"}, 102},
       {"only key frames", {.more = "-g 1"}, 102},
+      {"a time code", {.more = "-timecode 01:00:00:00"}, 102},
       {"FLV", kFlv, 101},
       {"FLV of an older codec", {.video = "flv", .audio = "", .container = "flv"}, 101},
   };
@@ -146,6 +149,15 @@ TEST_F(Merge, TheFilmComesOutAsItWentIn) {
     EXPECT_EQ(checksums(film), expected);
     EXPECT_EQ(timing(film), timing(mFilm));
   }
+}
+
+TEST_F(Merge, AStretchedFirstSampleDoesNotSlowTheWholeTrack) {
+  download({.more = "-movflags frag_keyframe+empty_moov"});
+  const std::string first = media_of(mFiles[0]);
+  ASSERT_GT(number_at(first, first.rfind("stts") + 16, 4), 1024u);
+  ASSERT_EQ(merge(), kMergeDone);
+  const std::string mp4 = merged();
+  EXPECT_NEAR(number_at(mp4, mp4.find("mvhd") + 20, 4) / 600.0, 3, 0.1);
 }
 
 TEST_F(Merge, AnMp4HasItsHeaderBeforeItsSamples) {
@@ -229,6 +241,30 @@ TEST_F(Merge, ADamagedSegmentFailsTheMergeAndAllSegmentsStay) {
     EXPECT_EQ(merge(), kMergeFailed);
     EXPECT_EQ(segments_left(), 3u);
     EXPECT_THAT(outputs(), IsEmpty());
+  }
+}
+
+TEST_F(Merge, RandomDamageGivesAFilmOfPlausibleSizeOrAFailure) {
+  for (const MediaOptions& options : {kMp4, kFlv}) {
+    MediaOptions tiny = options;
+    tiny.width = tiny.height = 16;
+    tiny.more = "-b:a 8k";
+    download(tiny);
+    std::vector<std::string> sound;
+    std::ranges::transform(mFiles, std::back_inserter(sound), media_of);
+    for (size_t round = 0; round < 200; ++round) {
+      size_t size = 0;
+      for (size_t i = 0; i < sound.size(); ++i) {
+        const std::string media = i == round % sound.size() ? support::damaged(sound[i]) : sound[i];
+        std::ofstream(mFiles[i]) << std::string(kSwapHeadSize, '\0') << media;
+        size += media.size();
+      }
+      if (merge() == kMergeDone) {
+        ASSERT_LT(merged().size(), 2 * size);
+      } else {
+        ASSERT_EQ(segments_left(), mFiles.size());
+      }
+    }
   }
 }
 

@@ -213,7 +213,12 @@ int Mp4_Merge_Basic::analysis_stts(const CBuf& buf, CTrak& trak) const {
   // The sound track of a last segment may have no samples at all.
   if (buf.available() == 8 && GetBE32(buf.cur + 4) == 0) return 0;
   if (buf.available() < 16) return -1;
-  trak.sample_delta = static_cast<int32_t>(GetBE32(buf.cur + 12));
+  // The whole film gets this one length, and the first sample is often stretched to fill a gap.
+  tPair longest = get_pair(buf.cur + 8);
+  for (int64_t at = 16; at + 8 <= buf.available(); at += 8) {
+    if (const tPair run = get_pair(buf.cur + at); run.first > longest.first) longest = run;
+  }
+  trak.sample_delta = longest.second;
   return 0;
 }
 

@@ -6,29 +6,26 @@
 
 #include "daemon/mxget/merge/encrypt_header.h"
 #include "daemon/mxget/merge/flv_merger.h"
-#include "daemon/mxget/merge/merge_log.h"
 #include "daemon/mxget/merge/mp4_merger.h"
+#include "daemon/xo/runtime/log_manager.h"
+#include "daemon/xo/util/files.h"
 
 namespace mxget {
 namespace {
 
 using xo::common::LM_INFO;
+using xo::common::logger;
+using xo::utils::filesystem_exists;
+using xo::utils::filesystem_remove;
 
 constexpr size_t kCopyChunk = 262144;
-
-bool remove_file(const std::string& path) { return std::remove(path.c_str()) == 0; }
-
-bool file_exists(const std::string& path) {
-  std::error_code error;
-  return std::filesystem::exists(path, error);
-}
 
 // A file in the making: it goes on every way out, an interruption too, unless it is kept.
 class partial_file {
  public:
-  explicit partial_file(std::string path) : mPath(std::move(path)) { remove_file(mPath); }
+  explicit partial_file(std::string path) : mPath(std::move(path)) { filesystem_remove(mPath); }
   ~partial_file() {
-    if (!mKept) remove_file(mPath);
+    if (!mKept) filesystem_remove(mPath);
   }
   partial_file(const partial_file&) = delete;
   partial_file& operator=(const partial_file&) = delete;
@@ -63,7 +60,7 @@ bool copy_and_close(const std::string& path, int64_t offset, output_file& output
 }
 
 int move_file(const std::string& from, const std::string& to) {
-  return std::rename(from.c_str(), to.c_str()) == 0 ? kMergeDone : kMergeNotStored;
+  return xo::utils::filesystem_rename(from, to) ? kMergeDone : kMergeNotStored;
 }
 
 int store(const std::string& tmp, const std::string& dest, bool wrap, uint32_t type) {
@@ -80,10 +77,11 @@ int merge_segments(const std::vector<std::string>& files, const std::string& des
   std::error_code error;  // shows when the output can't be created
   std::filesystem::create_directory(std::filesystem::path(dest).parent_path(), error);
   const std::string tmp = dest + ".tmp";
-  if (file_exists(tmp) && std::ranges::none_of(files, file_exists)) {
+  const auto exists = [](const std::string& file) { return filesystem_exists(file); };
+  if (exists(tmp) && std::ranges::none_of(files, exists)) {
     return encryptFile(tmp, dest, holds_flv(tmp, 0) ? kFlvMediaKind : kMp4MediaKind);
   }
-  return holds_flv(files.front(), kSegmentHeadSize)
+  return holds_flv(files.front(), kSwapHeadSize)
              ? merge_flv_slice(files, tmp, dest, true, cancelled)
              : merge_mp4_slice(files, tmp, dest, true, cancelled);
 }
@@ -101,11 +99,11 @@ int merge_mp4_slice(const std::vector<std::string>& files, const std::string& tm
   if (result < 0) return kMergeFailed;
 
   merged.keep();
-  std::ranges::for_each(files, remove_file);
-  merge_log().log(LM_INFO,
-                  wrap ? "source_mx_resource_base::merge_mp4_slice encrypt succeeded %s\n"
-                       : "source_mx_resource_base::merge_mp4_slice succeeded %s\n",
-                  dest.c_str());
+  std::ranges::for_each(files, filesystem_remove);
+  logger().log(LM_INFO,
+               wrap ? "source_mx_resource_base::merge_mp4_slice encrypt succeeded %s\n"
+                    : "source_mx_resource_base::merge_mp4_slice succeeded %s\n",
+               dest.c_str());
   return store(tmp, dest, wrap, kMp4MediaKind);
 }
 
@@ -119,19 +117,18 @@ int merge_flv_slice(const std::vector<std::string>& files, const std::string& tm
   const int result = merger.merge_flv_file(files, tmp);
   if (merger.stopped()) return kMergeStopped;
   if (result > 0) {
-    merge_log().log(LM_INFO, "source_mx_resource_base::merge_flv_slice merge flv failed.\n");
+    logger().log(LM_INFO, "source_mx_resource_base::merge_flv_slice merge flv failed.\n");
     return kMergeFailed;
   }
 
   merged.keep();
   for (const std::string& file : files) {
-    const bool removed = remove_file(file);
-    merge_log().log(LM_INFO, "[source_mx_resource_base::merge_flv_slice] %s %d\n", file.c_str(),
-                    removed);
+    const bool removed = filesystem_remove(file);
+    logger().log(LM_INFO, "[source_mx_resource_base::merge_flv_slice] %s %d\n", file.c_str(),
+                 removed);
   }
   if (!wrap) {
-    merge_log().log(LM_INFO, "source_mx_resource_base::merge_flv_slice succeeded %s\n",
-                    dest.c_str());
+    logger().log(LM_INFO, "source_mx_resource_base::merge_flv_slice succeeded %s\n", dest.c_str());
   }
   return store(tmp, dest, wrap, kFlvMediaKind);
 }
@@ -141,10 +138,10 @@ int fake_merge(const std::vector<std::string>& files, const std::string& tmp,
   if (files.empty()) return kMergeFailed;
   partial_file merged(tmp);
   output_file output(tmp);
-  if (!copy_and_close(files.front(), kSegmentHeadSize, output)) return kMergeCopyFailed;
+  if (!copy_and_close(files.front(), kSwapHeadSize, output)) return kMergeCopyFailed;
 
   merged.keep();
-  std::ranges::for_each(files, remove_file);
+  std::ranges::for_each(files, filesystem_remove);
   return store(tmp, dest, wrap, type);
 }
 
@@ -156,7 +153,7 @@ int encryptFile(const std::string& source, const std::string& dest, uint32_t typ
       move_file(wrapped, dest) != kMergeDone) {
     return kMergeNotStored;
   }
-  remove_file(source);
+  filesystem_remove(source);
   return kMergeDone;
 }
 

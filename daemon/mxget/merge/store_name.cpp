@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <filesystem>
 #include <string_view>
-#include <vector>
 
+#include "daemon/xo/util/file_find.h"
+#include "daemon/xo/util/files.h"
 #include "osal/number_text.h"
 
 namespace mxget {
@@ -27,20 +28,6 @@ std::string shortened(const std::string& store_name) {
   return fs::path(store_name).replace_filename(name.substr(0, size) + label);
 }
 
-std::vector<std::string> namesakes(const fs::path& store_name, const std::string& suffix) {
-  const fs::path folder = store_name.has_parent_path() ? store_name.parent_path() : ".";
-  std::vector<std::string> names;
-  std::error_code error;
-  for (fs::directory_iterator entry(folder, error), end; entry != end; entry.increment(error)) {
-    const std::string name = entry->path().filename();
-    if (name.starts_with(store_name.filename().native()) &&
-        (suffix.empty() || name.ends_with("." + suffix))) {
-      names.push_back(name);
-    }
-  }
-  return names;
-}
-
 // The lowest number that a file of this name leaves free.
 int64_t number_after(std::string_view name) {
   // What an earlier attempt left must be found again under the same name.
@@ -55,9 +42,13 @@ int64_t number_after(std::string_view name) {
 }
 
 int64_t free_number(const std::string& store_name, const std::string& suffix) {
+  const std::string pattern = fs::path(".") / (store_name + (suffix.empty() ? "*" : "*." + suffix));
+  xo::utils::FileFind finder;
+  xo::utils::FileFind::FindData found;
   int64_t number = 0;
-  for (const std::string& name : namesakes(store_name, suffix)) {
-    number = std::max(number, number_after(name));
+  for (bool more = finder.findFile(pattern.c_str(), &found); more;
+       more = finder.findNextFile(&found)) {
+    number = std::max(number, number_after(found.fileName));
   }
   return number;
 }
@@ -73,16 +64,17 @@ std::string deduce_store_name(const std::string& store_name, const std::string& 
 }
 
 std::string final_store_path(const std::string& store_name, const std::string& suffix,
-                             bool overwrite) {
+                             bool overwrite, const path_test& reserved) {
   const std::string name = shortened(store_name);
   const auto path = [&](int64_t number) {
     return suffix.empty() ? numbered(name, number)
                           : "VideoCache/" + numbered(name, number) + ".qvx";
   };
-  if (overwrite) return path(0);
-
-  int64_t number = free_number(name, suffix);
-  for (std::error_code error; fs::exists(path(number), error);) ++number;
+  const auto taken = [&](const std::string& file) {
+    return (!overwrite && xo::utils::filesystem_exists(file)) || (reserved && reserved(file));
+  };
+  int64_t number = overwrite ? 0 : free_number(name, suffix);
+  while (taken(path(number))) ++number;
   return path(number);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 // The name of a finished film. `suffix` is the task's container format, such as "mp4". Relative
@@ -9,10 +10,12 @@ namespace mxget {
 // The name, with " (N)" where files of that name and suffix exist.
 std::string deduce_store_name(const std::string& store_name, const std::string& suffix);
 
+using path_test = std::function<bool(const std::string& path)>;
+
 // "VideoCache/NAME.qvx", or without a suffix just NAME. Takes the name as the task gave it, never
 // an earlier result. A name too long for a file loses the end of its title. Without `overwrite` it
-// gets a number that no finished film has.
+// gets a number that no finished film has; it never is one that is `reserved`.
 std::string final_store_path(const std::string& store_name, const std::string& suffix,
-                             bool overwrite);
+                             bool overwrite, const path_test& reserved = {});
 
 }  // namespace mxget

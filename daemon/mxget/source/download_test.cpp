@@ -383,6 +383,19 @@ TEST(MainSource, MergedMediaThatCouldNotBeStoredWaitsForAStartOrGoesWithADelete)
   }
 }
 
+TEST(MainSource, MergedMediaThatWaitsIsNotLostToAFilmOfTheSameName) {
+  ClipDaemon daemon;
+  fs::create_directories(kFilm);
+  const task_ptr waiting = daemon.add(kUrl + "&ovwf=1");
+  EXPECT_EQ(daemon.finish(waiting), DL_MEDIA_MERGE_FAILED);
+  fs::remove(kFilm);
+  EXPECT_EQ(daemon.finish(daemon.add(kUrl + "&tf=./others/")), DL_SUCCEEDED);
+
+  waiting->start();
+  EXPECT_EQ(daemon.finish(waiting), DL_SUCCEEDED);
+  EXPECT_THAT(daemon.files_in("VideoCache"), SizeIs(2));
+}
+
 TEST(MainSource, ASecondTaskForTheSameSegmentsIsRefusedAndLeavesThemAlone) {
   ClipDaemon daemon({kSlow, kWhole});
   const task_ptr first = daemon.add_and_receive_some();

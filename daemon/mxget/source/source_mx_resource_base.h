@@ -230,7 +230,12 @@ class source_mx_resource_base : public source,
   std::map<int, swap_file> mSegments;
   std::vector<bool> mPreloadMarks;
   std::string mGivenName;  // the store name before it became the final path
-  std::string mUnstored;   // merged media that could not be given its final name
+  // Merged media that could not be given its final name, and waits beside it as ".tmp".
+  struct unstored_film {
+    std::string dest;
+    std::unique_ptr<swap_file_claim> claim;
+  };
+  std::optional<unstored_film> mUnstored;
 
   mutable std::mutex mHeadLock;  // guards the map, whose records belong to their caches, and:
   std::map<int, source_tmp_file_meta_info> mHeads;

@@ -139,7 +139,8 @@ int source_mx_resource_base::clear() {
   const std::scoped_lock lock(mLock);
   std::vector<std::string> files;
   segment_swap_filenames(files);
-  if (!mUnstored.empty()) files.push_back(std::exchange(mUnstored, {}));
+  const auto unstored = std::exchange(mUnstored, {});
+  if (unstored) files.push_back(unstored->dest + ".tmp");
   for (const std::string& file : files) xo::utils::filesystem_remove(file);
   // A task that is added again needs the files, while a merge may still hold this source.
   return clear_cache(kAllSegments);

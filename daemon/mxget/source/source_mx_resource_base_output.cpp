@@ -58,13 +58,17 @@ int source_mx_resource_base::post_processing(bool post) {
 
 std::string source_mx_resource_base::choose_destination() {
   std::unique_lock lock(mLock);
+  if (mUnstored) return mUnstored->dest;
   for (const std::string& name : {store_name(), name_from(mVideo.title), name_from(mEvid)}) {
     if (mGivenName.empty()) mGivenName = name;
   }
   const std::string name = mGivenName;
   lock.unlock();
 
-  const std::string path = final_store_path(name, suffix(), overwrite_existing_destfile());
+  // Another task's film of this name may wait to be stored, and must not be merged over.
+  const auto reserved = [](const std::string& dest) { return !swap_file_claim::take(dest); };
+  const std::string path =
+      final_store_path(name, suffix(), overwrite_existing_destfile(), reserved);
   replace_store_name(path);
   return path;
 }
@@ -89,9 +93,10 @@ void source_mx_resource_base::merge(unsigned cancellations) {
   if (files.empty()) return fail("no segment");
 
   const int result = merge_segments(files, dest, cancelled);
-  if (result == kMergeNotStored) {
+  if (result == kMergeNotStored || result == kMergeDone) {
     const std::scoped_lock lock(mLock);
-    mUnstored = dest + ".tmp";
+    mUnstored.reset();
+    if (result == kMergeNotStored) mUnstored = {dest, swap_file_claim::take(dest)};
   }
   if (owner->stopped()) {
     if (result == kMergeDone) xo::utils::filesystem_remove(dest);
