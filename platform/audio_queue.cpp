@@ -79,6 +79,14 @@ class AudioQueue {
     return kAudioQueueOk;
   }
 
+  int64_t FramesAhead() {
+    const std::scoped_lock lock(mLock);
+    PlayByClock();
+    int64_t bytes = 0;
+    for (const AudioQueueBuffer* buffer : mPlayList) bytes += buffer->byteSize;
+    return bytes == 0 ? 0 : (bytes - mPlayedBytes) / kStereoFrameBytes;
+  }
+
   AudioQueueStatus SetRunning(bool running) {
     {
       const std::scoped_lock lock(mLock);
@@ -236,6 +244,8 @@ AudioQueueStatus AudioQueueEnqueueBuffer(AudioQueue* queue, AudioQueueBuffer* bu
     return kAudioQueueBadParameter;
   return queue->Enqueue(buffer);
 }
+
+int64_t AudioQueueGetFramesAhead(AudioQueue* queue) { return queue->FramesAhead(); }
 
 AudioQueueStatus AudioQueueStart(AudioQueue* queue) { return queue->SetRunning(true); }
 void AudioQueuePause(AudioQueue* queue) { queue->SetRunning(false); }

@@ -49,6 +49,8 @@ AudioQueueBuffer* AudioQueueAllocateBuffer(AudioQueue* queue, size_t capacity);
 void AudioQueueFreeBuffer(AudioQueue* queue, AudioQueueBuffer* buffer);
 // The buffer holds whole frames, at least one.
 AudioQueueStatus AudioQueueEnqueueBuffer(AudioQueue* queue, AudioQueueBuffer* buffer);
+// How many frames are enqueued and not played yet.
+int64_t AudioQueueGetFramesAhead(AudioQueue* queue);
 
 AudioQueueStatus AudioQueueStart(AudioQueue* queue);
 void AudioQueuePause(AudioQueue* queue);

@@ -5,6 +5,7 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <cmath>
 #include <thread>
 #include <utility>
 
@@ -94,9 +95,17 @@ void CiOSAudioQueueOutHAL::Close() {
   if (mQueue) AudioQueueStop(mQueue.get());
   mQueue.reset();
   // Only now is there no callback that could hold a node.
-  UQueue::MoveAllTo(mChunks, mFreeNodes);
+  DropChunks();
   mUsedSlots = 0;
   mRoom.SignalAll();
+}
+
+void CiOSAudioQueueOutHAL::DropChunks() {
+  while (UNode* const node = mChunks.flush_get(false)) {
+    mWaitingBytes -= node->size;
+    mFreeNodes.put(node);
+  }
+  mLastChunk.reset();
 }
 
 int32_t CiOSAudioQueueOutHAL::OutputBuffer(CGBuffer& buffer) {
@@ -121,10 +130,14 @@ int32_t CiOSAudioQueueOutHAL::OutputBuffer(CGBuffer& buffer) {
     ZudLogPrint(LOG_ERROR, kTag, " !!!!! INIT RESAMPLE FAIL !!!!!!!");
     return ME_FAILED;
   }
+  // The longest: the first one is often cut short, and the film would end before its sound.
+  mMsPerFrame =
+      std::max<int32_t>(mMsPerFrame, int64_t{frame->nb_samples} * 1000 / frame->sample_rate);
   ZudLogPrint(LOG_VERBOSE, kTag, "CIosAudioQueueOutHAL:write audio data");
   const auto chunk = MakeChunk(*frame);
   if (!chunk) return ME_FAILED;
   if (chunk->empty()) return ME_OK;
+  mLastChunk = {buffer.pts, std::ssize(*chunk) / int64_t{kStereoFrameBytes}};
   return mUsedSlots < kSlots ? EnqueueDirectly(*chunk, frame->nb_samples)
                              : LeaveForCallback(*chunk, frame->nb_samples);
 }
@@ -148,7 +161,7 @@ bool CiOSAudioQueueOutHAL::Prepare(const AVFrame& frame) {
       !ChangeQueueRate(format.sampleRate))
     return false;
 
-  mMsPerFrame = static_cast<int32_t>(int64_t{frame.nb_samples} * 1000 / format.sampleRate);
+  mMsPerFrame = 0;
   if (format.channels != kStereoChannels || format.sampleFormat != AV_SAMPLE_FMT_S16 ||
       format.sampleRate != mQueueRate) {
     mpConverter = StereoConverter::Create(layout, frame.format, format.sampleRate, mQueueRate);
@@ -202,6 +215,7 @@ int32_t CiOSAudioQueueOutHAL::LeaveForCallback(std::span<const uint8_t> chunk, i
   node->data = chunk.data();
   node->size = static_cast<int32_t>(chunk.size());
   node->value = samples;
+  mWaitingBytes += node->size;
   mChunks.put(node);
   return ME_OK;
 }
@@ -227,6 +241,7 @@ void CiOSAudioQueueOutHAL::RefillBuffer(AudioQueue* queue, AudioQueueBuffer* buf
   } else {
     ZudLogPrint(LOG_ERROR, kTag, "CIosAudioQueueOutHAL:AudioQueueAllocateBuffer ReAlloc Failed");
   }
+  mWaitingBytes -= node->size;
   mFreeNodes.put(node);
   mRoom.Signal();  // without the lock it may be missed, which costs no more than the rest of a wait
 }
@@ -263,7 +278,7 @@ int32_t CiOSAudioQueueOutHAL::Flush() {
   const std::scoped_lock lock(mLock);
   if (!mQueue) return ME_OK;
   ZudLogPrint(LOG_VERBOSE, kTag, "CiOSAudioQueueOutHAL : FlushPCMQueue enter");
-  UQueue::MoveAllTo(mChunks, mFreeNodes);
+  DropChunks();
   AudioQueueFlush(mQueue.get());
   return ME_OK;
 }
@@ -271,6 +286,15 @@ int32_t CiOSAudioQueueOutHAL::Flush() {
 int64_t CiOSAudioQueueOutHAL::GetLatency() {
   const std::scoped_lock lock(mLock);
   return int64_t{mMsPerFrame} * (mChunks.size() + kSlots);
+}
+
+std::optional<int64_t> CiOSAudioQueueOutHAL::GetHeardTime(double speed) {
+  const std::scoped_lock lock(mLock);
+  if (!mLastChunk || mLastChunk->pts == AV_NOPTS_VALUE) return std::nullopt;
+  const int64_t beforeLast = AudioQueueGetFramesAhead(mQueue.get()) +
+                             mWaitingBytes / int64_t{kStereoFrameBytes} - mLastChunk->frames;
+  return av_sat_sub64(mLastChunk->pts,
+                      std::llround(beforeLast * speed * kTicksPerSecond / mQueueRate));
 }
 
 int32_t CiOSAudioQueueOutHAL::GetHalParam(HalParamKind kind, HalParam* param) {

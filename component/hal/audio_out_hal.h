@@ -30,6 +30,7 @@ class CiOSAudioQueueOutHAL : public CHAL, public IAudioOutputHAL {
   // Drops the chunks that wait; those in the five buffers are still played.
   int32_t Flush() override;
   int64_t GetLatency() override;
+  std::optional<int64_t> GetHeardTime(double speed) override;
   int32_t GetHalParam(HalParamKind kind, HalParam* param) override;
 
   int32_t SetMuted(bool muted) override;
@@ -50,10 +51,16 @@ class CiOSAudioQueueOutHAL : public CHAL, public IAudioOutputHAL {
     bool operator==(const Format&) const = default;
   };
 
+  struct Chunk {
+    int64_t pts;
+    int64_t frames;
+  };
+
   void ProcessOnce(CGBuffer& buffer);
 
   // Under the lock.
   void Close();
+  void DropChunks();
   bool CreateQueue();
   bool ChangeQueueRate(int32_t sampleRate);
   bool HasRoom() const { return mUsedSlots < kSlots || mFreeNodes.size() > 0; }
@@ -69,6 +76,7 @@ class CiOSAudioQueueOutHAL : public CHAL, public IAudioOutputHAL {
   UQueue mFreeNodes{UQUEUE_TYPE_PACKET, kSlots, UQUEUE_TYPE_PCM};
   UQueue mChunks{UQUEUE_TYPE_PCM, 0, UQUEUE_TYPE_UNKNOWN};
   std::atomic<int64_t> mRenderedSamples{0};  // handed to the queue since it was opened
+  std::atomic<int64_t> mWaitingBytes{0};     // of the chunks on their way to the queue
   CCondition mRoom;
 
   CMutex mLock;          // guards the rest
@@ -80,5 +88,6 @@ class CiOSAudioQueueOutHAL : public CHAL, public IAudioOutputHAL {
   std::optional<Format> mFormat;
   std::unique_ptr<StereoConverter> mpConverter;  // null while frames fit as they are
   int32_t mMsPerFrame = 0;
+  std::optional<Chunk> mLastChunk;
   std::vector<uint8_t> mSilence;
 };

@@ -3,6 +3,7 @@
 // How picture and sound leave the pipeline. Any thread may call an output.
 
 #include <atomic>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -63,6 +64,9 @@ class IOutputHAL : public virtual IObject {
   virtual int32_t Flush() { return ME_OK; }
   // Milliseconds.
   virtual int64_t GetLatency() { return 0; }
+  // The time stamp of what is heard now, when sound plays at that speed. Nothing from an output
+  // that can't tell, or that has got no sound since it was opened or flushed.
+  virtual std::optional<int64_t> GetHeardTime(double /*speed*/) { return std::nullopt; }
   virtual int32_t GetHalParam(HalParamKind, HalParam*) { return ME_OK; }
 
   virtual int32_t SetDeviceDelay(int64_t ticks) = 0;
@@ -142,6 +146,7 @@ class IAudioProcessor : public virtual IObject {
  public:
   static constexpr ManagerKind kManager = MANAGER_COMPONENT;
 
+  // Sound may be held back; the buffer's time stamp is that of the sound it has afterwards.
   virtual int32_t ProcessAudio(CGBuffer& buffer) = 0;
 };
 

@@ -1,5 +1,9 @@
 #include "component/speed/audio_speed_component.h"
 
+extern "C" {
+#include <libavutil/avutil.h>
+}
+
 #include <cmath>
 #include <cstring>
 
@@ -18,6 +22,9 @@ constexpr SComponentRegEntry kEntry{kName,
                                       return CreateObject<CAudioSpeedComponent>(owner);
                                     },
                                     CAudioSpeedComponent::Parser};
+
+// The filter is told the speed no more exactly than this.
+long Hundredths(double speed) { return std::lround(speed * 100); }
 
 int32_t Refuse(const char* reason) {
   ZudLogPrint(LOG_ERROR, kSpeedTag, "CAudioSpeedComponent::%s", reason);
@@ -112,13 +119,15 @@ int32_t CAudioSpeedComponent::Process(CGBuffer& buffer) {
     ZudLogPrint(LOG_VERBOSE, kSpeedTag, "CAudioSpeedComponent::process invalid filter \n");
     return ME_FAILED;
   }
+  const int64_t held = mpGraph->HeldTicks(Hundredths(speed) / 100.0);
+  if (buffer.pts != AV_NOPTS_VALUE) buffer.pts = av_sat_sub64(buffer.pts, held);
   if (!mpGraph->Put(frame)) return Refuse("av_buffersrc_add_frame failed \n");
   return mpGraph->Take(frame) ? ME_OK : Refuse("av_buffersink_get_frame_flags failed \n");
 }
 
 bool CAudioSpeedComponent::SetPlaySpeed(double speed, const AVFrame& frame) {
   // Not "%.2f", which writes a comma in some locales.
-  const long hundredths = std::lround(speed * 100);
+  const long hundredths = Hundredths(speed);
   const AString description =
       AString::format("atempo=%ld.%02ld", hundredths / 100, hundredths % 100);
   ZudLogPrint(LOG_INFO, kSpeedTag, "%s", description.c_str());

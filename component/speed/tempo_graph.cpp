@@ -6,10 +6,15 @@ extern "C" {
 #include <libavutil/opt.h>
 }
 
+#include <cmath>
+
 #include "osal/zud_log.h"
 #include "rezav/base/records.h"
 
 namespace {
+
+// What comes out of atempo is ahead of what went in by half its window.
+constexpr int kSkippedSamples = 1024;
 
 bool Check(bool ok, const char* step) {
   if (!ok) ZudLogPrint(LOG_ERROR, kSpeedTag, "CAudioSpeedComponent::%s error \n", step);
@@ -117,7 +122,12 @@ bool TempoGraph::configure_filtergraph(const char* description) {
          avfilter_graph_config(mpGraph, nullptr) >= 0;
 }
 
-bool TempoGraph::Put(AVFrame* frame) { return av_buffersrc_add_frame(mpSource, frame) >= 0; }
+bool TempoGraph::Put(AVFrame* frame) {
+  const int samples = frame->nb_samples;
+  if (av_buffersrc_add_frame(mpSource, frame) < 0) return false;
+  mPutSamples += samples;
+  return true;
+}
 
 // Frames of changing length yield now none, now several. Left in the graph, those would pile up and
 // the sound would fall behind the clock.
@@ -127,5 +137,12 @@ bool TempoGraph::Take(AVFrame* frame) {
        av_buffersink_get_frame_flags(mpSink, more.get(), 0) >= 0; av_frame_unref(more.get())) {
     if (!Append(frame, *more)) break;
   }
+  mTakenSamples += frame->nb_samples;
   return true;
+}
+
+int64_t TempoGraph::HeldTicks(double speed) const {
+  const double passed = mTakenSamples * speed + kSkippedSamples;
+  const double seconds = static_cast<double>(mPutSamples) / mInput.rate - passed / kRate;
+  return std::llround(seconds * kTicksPerSecond);
 }

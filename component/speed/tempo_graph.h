@@ -31,6 +31,8 @@ class TempoGraph {
   bool Put(AVFrame* frame);
   // Fills an empty frame with all the sound that is ready; false when there is none.
   bool Take(AVFrame* frame);
+  // How much of the sound that was put has not been taken, if the filters play at that speed.
+  int64_t HeldTicks(double speed) const;
 
  private:
   struct Format {
@@ -52,4 +54,6 @@ class TempoGraph {
   AVFilterGraph* mpGraph = nullptr;  // owns the next two
   AVFilterContext* mpSource = nullptr;
   AVFilterContext* mpSink = nullptr;
+  int64_t mPutSamples = 0;
+  int64_t mTakenSamples = 0;
 };

@@ -23,12 +23,11 @@ int32_t PlatformAudioLatency() {
     int32_t platform;
     int32_t latency;
   } kLatencies[] = {{3, 333}, {5, 303}, {6, 50}, {7, 303}, {15, 333}};
-  constexpr int32_t kUsualLatency = 103;
 
   const int32_t platform = GetPlatformType();
   for (const auto& row : kLatencies)
     if (row.platform == platform) return row.latency;
-  return kUsualLatency;
+  return IConfigHAL::kUsualAudioLatency;
 }
 
 int32_t DefaultAudioLatency() {

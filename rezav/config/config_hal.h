@@ -32,6 +32,7 @@ class IConfigHAL : public virtual IObject {
   virtual const char* GetDumpFileName(MediaType type) const = 0;
   virtual int32_t GetHalType(MediaType type) const = 0;
   // Milliseconds.
+  static constexpr int32_t kUsualAudioLatency = 103;
   virtual int32_t GetAudioLatency() const = 0;
 
   virtual void SetConsumerFlag(uint32_t bits) = 0;

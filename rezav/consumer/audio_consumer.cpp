@@ -23,7 +23,6 @@ constexpr CClockedConsumer::Role kRole{.tag = kTag,
 
 constexpr int32_t kInfoHalRecreated = 15400;
 constexpr int32_t kInfoHalRefused = 15401;
-constexpr int32_t kInfoEndedWithError = 40001;
 constexpr int32_t kThreadPriority = -15;
 
 SMsg PlaylistMessage(const char* item, int32_t index) {
@@ -104,6 +103,11 @@ void CModuleHALAudioConsumer::SyncCurrentBuffer() {
   CHALConsumer::SyncCurrentBuffer();
 }
 
+std::optional<int64_t> CModuleHALAudioConsumer::PresentedTime() {
+  const sp<IOutputHAL> hal = GetAudioOut();
+  return hal ? hal->GetHeardTime(mpEnv->GetPlaySpeed()) : std::nullopt;
+}
+
 int32_t CModuleHALAudioConsumer::ProcessCurrentBuffer() {
   if (const auto result = ProcessNonData()) return *result;
   NotifyPlaylistMarks();
@@ -164,12 +168,7 @@ int32_t CModuleHALAudioConsumer::NotifyEOS() {
   const int32_t endCode = mCurBuffer.parameter;
   ZudLogPrint(LOG_VERBOSE, kTag, "CModuleHALAudioConsumer::NotifyEOS");
   ZudLogPrint(LOG_VERBOSE, kTag, "Get EOS retcode(%d).", endCode);
-  if (endCode != 0) {
-    SMsg info(MSG_DATASOURCE_INFO);
-    info.param.setInt32("info_code", kInfoEndedWithError);
-    info.param.setInt32("info_extend_code", endCode);
-    NotifyEngineDirect(info);
-  }
+  ReportEndCode(endCode);
   // Without an output there is nothing to wait for, but the film must end all the same.
   const sp<IOutputHAL> hal = GetAudioOut();
   const int64_t latency =

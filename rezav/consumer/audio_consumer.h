@@ -22,6 +22,7 @@ class CModuleHALAudioConsumer : public CHALConsumer {
   void OnBufferTaken() override;
   int32_t PerformFirstSync();
   void SyncCurrentBuffer() override;
+  std::optional<int64_t> PresentedTime() override;
   int32_t ProcessCurrentBuffer() override;
   int32_t OutputBuffer();
 

@@ -5,6 +5,7 @@
 
 namespace {
 constexpr int32_t kScoreBesideSnapshot = 60;
+constexpr int32_t kInfoEndedWithError = 40001;
 }  // namespace
 
 int32_t CHALConsumer::Rate(const ModuleRequest& request, bool servesDecoder) {
@@ -63,6 +64,14 @@ void CHALConsumer::ReportFirstSync(int64_t pts) {
   SMsg first = MessageOfMedia(MSG_BEGIN_PLAYBACK);
   first.param.setInt64("first pts", pts);
   NotifyEngine(std::move(first));
+}
+
+void CHALConsumer::ReportEndCode(int32_t endCode) {
+  if (endCode == 0) return;
+  SMsg info(MSG_DATASOURCE_INFO);
+  info.param.setInt32("info_code", kInfoEndedWithError);
+  info.param.setInt32("info_extend_code", endCode);
+  NotifyEngineDirect(info);
 }
 
 void CHALConsumer::DoPause() {

@@ -29,6 +29,8 @@ class CHALConsumer : public CClockedConsumer {
   // Playback was begun before this consumer had a first record.
   virtual void OnForcedBegin() {}
   void ReportFirstSync(int64_t pts);
+  // Tells the player how reading has ended, unless that is 0.
+  void ReportEndCode(int32_t endCode);
 
   CManagerHAL* mpOutputs = nullptr;
   Owned<CFileWriter> mpDumpWriter;  // null unless the dump option asks for it

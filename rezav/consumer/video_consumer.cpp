@@ -30,6 +30,7 @@ constexpr int32_t kInfoSetupFailed = 40002;
 constexpr int64_t kMaxBeforeTarget = 300 * kTicksPerMs;
 constexpr int64_t kMaxAfterTarget = 9 * kTicksPerSecond;
 constexpr int32_t kOpenFailuresPerReport = 126;
+constexpr int kMaxSpeedTerm = 1000;
 constexpr int32_t kDropMaskRenderAll = 2;
 }  // namespace
 
@@ -220,7 +221,11 @@ int32_t CModuleHALVideoConsumer::Pace(int64_t now) {
   using Clock = std::chrono::steady_clock;
   using Ticks = std::chrono::duration<int64_t, std::ratio<1, kTicksPerSecond>>;
   const Clock::time_point start = Clock::now();
-  const int32_t verdict = mpRateControl->GetReport(now, mCurBuffer.pts, mbMainConsumer).result;
+  FollowSpeed();
+  // The rate control waits in real time; the film's passes at the speed.
+  const int64_t realLead =
+      av_rescale(av_sat_sub64(mCurBuffer.pts, now), mPacedSpeed.den, mPacedSpeed.num);
+  const int32_t verdict = mpRateControl->GetReport(0, realLead, mbMainConsumer).result;
 
   const int64_t diff = av_sat_sub64(now, mCurBuffer.pts);
   if (diff >= mMaxUnsyncInterval || diff <= -mMaxUnsyncInterval) {
@@ -231,6 +236,17 @@ int32_t CModuleHALVideoConsumer::Pace(int64_t now) {
               mCurBuffer.pts, now, diff,
               std::chrono::duration_cast<Ticks>(Clock::now() - start).count());
   return verdict;
+}
+
+// Without sound, the frame rate alone sets the pace.
+void CModuleHALVideoConsumer::FollowSpeed() {
+  const AVRational speed = av_d2q(mpEnv->GetPlaySpeed(), kMaxSpeedTerm);
+  if (speed.num <= 0 || speed.den <= 0 || av_cmp_q(speed, {mPacedSpeed.num, mPacedSpeed.den}) == 0)
+    return;
+  mPacedSpeed = {speed.num, speed.den};
+  const ZudRational own = Description()->codec.frameRate;
+  const AVRational rate = av_mul_q({own.num, own.den}, speed);
+  mpRateControl->SetRate({rate.num, rate.den});
 }
 
 void CModuleHALVideoConsumer::DumpPicture() {
@@ -263,6 +279,7 @@ int32_t CModuleHALVideoConsumer::Render(int32_t announcedFrame) {
 
 int32_t CModuleHALVideoConsumer::NotifyEOS() {
   ZudLogPrint(LOG_VERBOSE, kTag, "%s", "NotifyEOS");
+  if (mbMainConsumer) ReportEndCode(mCurBuffer.parameter);  // else the sound does
   const int32_t result = ReportEndOfStream();
   mpOutputs->PauseModuleHal(this);
   return result;

@@ -40,6 +40,7 @@ class CModuleHALVideoConsumer : public CHALConsumer {
   int32_t OpenDevice();
   // Sleeps until the picture's time, and returns the rate control's verdict.
   int32_t Pace(int64_t now);
+  void FollowSpeed();
   void DumpPicture();
   int32_t Render(int32_t announcedFrame);
 
@@ -57,6 +58,7 @@ class CModuleHALVideoConsumer : public CHALConsumer {
   bool mbDeviceOpened = false;
   int32_t mOpenFailures = 0;  // in a row
   int64_t mRenderedFrames = 0;
+  ZudRational mPacedSpeed{1, 1};
   int32_t mDumpedFrames = 0;
   int64_t mMaxUnsyncInterval = 600 * kTicksPerMs;
   int32_t mLastGear = kNoGear;

@@ -120,7 +120,7 @@ int32_t CModuleFFMpegVideoDecoder::CountFailure() {
 int32_t CModuleFFMpegVideoDecoder::ProcessEndOfStream() {
   if (FlushDecoderFrames() == ME_MORE) return ME_MORE;
   FlushCodec();  // a drained decoder takes no packets before
-  return PostEndOfStream();
+  return PostEndOfStream(mCurBuffer.parameter);
 }
 
 int32_t CModuleFFMpegVideoDecoder::FlushDecoderFrames() {

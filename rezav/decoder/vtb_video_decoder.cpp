@@ -120,5 +120,5 @@ int32_t CModuleVTBVideoDecoder::ProcessPacket() {
 int32_t CModuleVTBVideoDecoder::ProcessEndOfStream() {
   ZudLogPrint(LOG_INFO, kTag, "CModuleVTBVideoDecoder get EOS buffer.");
   FlushDataProcess();
-  return PostEndOfStream();
+  return PostEndOfStream(mCurBuffer.parameter);
 }

@@ -1,5 +1,9 @@
 #include "rezav/module/consumer.h"
 
+extern "C" {
+#include <libavutil/common.h>
+}
+
 #include <algorithm>
 #include <cstdlib>
 #include <utility>
@@ -15,6 +19,7 @@ constexpr const char* kTag = "fw_base_consumer";
 
 constexpr int64_t kOnTime = 15015;    // five frames at 29.97 a second
 constexpr int64_t kTimeJump = 45045;  // further ahead is a jump, and nobody waits for it
+constexpr int64_t kDeviceJitter = 15 * kTicksPerMs;  // a card takes its sound in steps
 constexpr int64_t kPositionDrift = 3 * kTicksPerSecond;
 constexpr int32_t kEnoughHeld = 6;
 constexpr int32_t kSyncNone = 0;
@@ -146,15 +151,20 @@ int32_t CModuleConsumer::ConsumerSync(const CGBuffer& buffer, int64_t time) {
 }
 
 int32_t CModuleConsumer::SyncMain(CClockObserver& observer, MediaType type, int64_t time) {
-  // What is handed to the device now is heard that much later.
+  // What is handed to the device now is heard later: by the configured latency, unless the device
+  // knows better. Then only what was configured beyond the usual counts, as for a wireless speaker.
+  const std::optional<int64_t> presented = PresentedTime();
+  if (presented) time = av_sat_add64(*presented, IConfigHAL::kUsualAudioLatency * kTicksPerMs);
   time -= mpConfigHAL->GetAudioLatency() * kTicksPerMs;
   if (mLastMainTime == -1) mpConfigHAL->SetFirstPts(std::max<int64_t>(time, 0));
   mLastMainTime = std::max<int64_t>(time, -1);
 
   const bool forced = mbResync.exchange(false);
+  const int64_t tolerance = presented ? kDeviceJitter : kOnTime;
   if (PlaySpeed() < 1.0) {
     observer.SyncTime(time);
-  } else if ((forced || std::abs(time - observer.GetTime()) > kOnTime) && SyncMode() != kSyncNone) {
+  } else if ((forced || std::abs(time - observer.GetTime()) > tolerance) &&
+             SyncMode() != kSyncNone) {
     ZudLogPrint(LOG_VERBOSE, kTag, "Audio Main SyncTime To%ld", time);
     observer.SyncTime(time);
   }

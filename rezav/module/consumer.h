@@ -63,6 +63,8 @@ class CModuleConsumer : public CModule, public IModuleConsumer, public IClockLis
  protected:
   void StopListening() override;
   bool ShouldComsunerPts(int64_t time);
+  // The time stamp of what the device is putting out now, if the consumer can tell.
+  virtual std::optional<int64_t> PresentedTime() { return std::nullopt; }
 
   std::atomic<bool> mbMainConsumer{false};
   std::atomic<bool> mbResync{true};  // the next main time sets the clock however near it is
