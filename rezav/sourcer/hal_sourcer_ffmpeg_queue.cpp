@@ -15,6 +15,7 @@ namespace {
 constexpr std::chrono::milliseconds kRetryPause{1};
 constexpr AVRational kMicroseconds{1, AV_TIME_BASE};
 constexpr int64_t kLongestPacketMs = 3600000;
+constexpr int kMostProbedPackets = 10000;
 constexpr int32_t kReadFailedInfo = 40001;
 constexpr int32_t kSeekFailedInfo = 12010;
 constexpr int32_t kInvalidDataCode = 13000;
@@ -54,6 +55,34 @@ int SeekAnyhow(AVFormatContext* source, int64_t target, const char* tag) {
   }
   ZudLogPrint(LOG_WARNING, tag, "seek by bytes fail, ret =%d, seek backward any frame.", result);
   return ZudSeekFrame(source, -1, target, AVSEEK_FLAG_BACKWARD | AVSEEK_FLAG_ANY);
+}
+
+// These demuxers seek to any packet, and no picture can be decoded until the next key frame.
+bool SeeksBlindly(const AVFormatContext* source) {
+  const std::string_view name = source->iformat->name;
+  return name == "mpegts" || name == "mpeg";
+}
+
+// Where to seek to for the last key frame that is shown before the target; the target itself when
+// none is found. Microseconds.
+int64_t FindKeyFrameBefore(AVFormatContext* source, int32_t stream, int64_t target) {
+  const AVRational timeBase = source->streams[stream]->time_base;
+  const auto micros = [=](int64_t stamp) { return av_rescale_q(stamp, timeBase, kMicroseconds); };
+  const sp<AVPacket> packet = NewPacket();
+  for (const int64_t seconds : {1, 4, 16}) {
+    if (ZudSeekFrame(source, -1, target - seconds * AV_TIME_BASE, AVSEEK_FLAG_BACKWARD) < 0) break;
+    std::optional<int64_t> found;
+    for (int read = 0; read < kMostProbedPackets; ++read) {
+      av_packet_unref(packet.get());
+      if (ZudReadFrame(source, packet.get()) < 0) break;
+      if (packet->stream_index != stream || packet->dts == AV_NOPTS_VALUE) continue;
+      if (micros(packet->dts) > target) break;
+      if ((packet->flags & AV_PKT_FLAG_KEY) && micros(packet->pts) <= target)
+        found = micros(packet->dts);
+    }
+    if (found) return *found;
+  }
+  return target;
 }
 }  // namespace
 
@@ -237,17 +266,22 @@ std::optional<int32_t> CHalSourcerFFMpegQueue::ProcessOwnCmd(const SCmd& cmd) {
 
 int32_t CHalSourcerFFMpegQueue::SeekContext(int64_t position) {
   if (!ZudAssert(mpSource != nullptr, "mpSource != NULL")) return ME_NOT_EXIST;
+  bool accurate = false;
   {
     const std::scoped_lock lock(mMutex);
+    accurate = mSeek.accurate;
     if (mSeek.waiting > 0)
       return ME_OK;  // a later seek is on its way, and the interrupt is its own
     mpEnv->SetSourceInterrupt(false);
   }
   // An interrupted read leaves its error behind, and FFmpeg would report it in place of the end.
   if (mpSource->pb) mpSource->pb->error = 0;
-  const int64_t target = av_rescale(position, AV_TIME_BASE, kTicksPerSecond);
+  int64_t target = av_rescale(position, AV_TIME_BASE, kTicksPerSecond);
   ZudLogPrint(LOG_INFO, mTag, "[accurate]:Source DoSeek, seek_target:%lddruation:%ldms", target,
               mpSource->duration / 1000);
+  const std::vector<int32_t> video = mpOwner->GetEnabledIdentities(MEDIA_VIDEO);
+  if (accurate && !video.empty() && SeeksBlindly(mpSource))
+    target = FindKeyFrameBefore(mpSource, video.front(), target);
   const int result = SeekAnyhow(mpSource, target, mTag);
   mSliceIndex = SliceIndex(mpSource);
   if (result >= 0) return ME_OK;
