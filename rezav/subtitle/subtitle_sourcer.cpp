@@ -95,7 +95,9 @@ int32_t CModuleFFMpegSubtitleSourcer::LoadSource() {
   }
   ZudLogPrint(LOG_INFO, kTag, "CModuleFFMpegSubtitleSourcer: FindMediaStream subtitle[%d].\n",
               stream);
-  EnableTrack(FindTrack(stream, MEDIA_SUBTITLE), MEDIA_SUBTITLE);
+  const int32_t track = FindTrack(stream, MEDIA_SUBTITLE);
+  EnableTrack(track, MEDIA_SUBTITLE);
+  SetSpecifiedIdentity(track, MEDIA_SUBTITLE);
   RecordSubtitleTrackStatistics(mpConfig->GetStatisticsMessages(), *GetMediaInfo());
   NotifyEngine(SMsg(MSG_EXTRA_SUBTITLE_STAT));
   UpdateStreamPtsUnit();
