@@ -1,0 +1,171 @@
+#include "app/plain_player/plain_player.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QKeyEvent>
+#include <QTime>
+#include <QVBoxLayout>
+#include <algorithm>
+
+#include "rezav/engine/message_items.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+constexpr auto kSeekStep = 10s;
+constexpr double kSpeedStep = 0.25;
+constexpr int kVolumeStep = 10;
+constexpr auto kNoticeTime = 3s;
+constexpr int kMargin = 20;
+
+constexpr const char* kKeys =
+    "Space  pause      ← →  seek      ↑ ↓  volume      [ ]  speed      S  subtitles      F  full "
+    "screen";
+constexpr const char* kMessageStyle =
+    "color: #aaa; background: #c0000000; font-size: 17px; padding: 14px";
+constexpr const char* kNoticeStyle =
+    "color: white; background: #b0000000; font-size: 15px; padding: 8px 14px; border-radius: 6px";
+
+Film filmOf(const QStringList& files) {
+  Film film{.address = files.front().toStdString(), .drawSubtitles = true};
+  for (const QString& file : files.mid(1)) film.subtitleFiles.push_back(file.toStdString());
+  const QFileInfo info(files.front());
+  // A relative name with a colon would be taken for a URL.
+  if (info.exists()) film.address = info.absoluteFilePath().toStdString();
+  for (const char* suffix : {".ass", ".ssa", ".srt", ".vtt"}) {
+    const QString beside = info.dir().filePath(info.completeBaseName() + suffix);
+    if (film.subtitleFiles.empty() && QFileInfo::exists(beside))
+      film.subtitleFiles.push_back(beside.toStdString());
+  }
+  return film;
+}
+
+QString clockText(FilmTime time) {
+  return QTime(0, 0).addMSecs(static_cast<int>(time.count())).toString("H:mm:ss");
+}
+}  // namespace
+
+PlainPlayer::PlainPlayer(const QStringList& files, QWidget* parent)
+    : FilmView(parent), mName(QFileInfo(files.value(0)).fileName()) {
+  setFocusPolicy(Qt::StrongFocus);
+  mMessage.setTextFormat(Qt::PlainText);
+  mMessage.setAlignment(Qt::AlignCenter);
+  mMessage.setStyleSheet(kMessageStyle);
+  (new QVBoxLayout(this))->addWidget(&mMessage, 0, Qt::AlignCenter);
+  mNotice.setStyleSheet(kNoticeStyle);
+  mNotice.move(kMargin, kMargin);
+  mNotice.hide();
+  mNoticeTimer.setSingleShot(true);
+  mNoticeTimer.callOnTimeout(&mNotice, &QWidget::hide);
+
+  if (files.isEmpty()) {
+    mMessage.setText("To play a film, start Mirvo with its name:\n\n./run FILM [SUBTITLES]");
+    return;
+  }
+  mMessage.hide();
+  mPlayer = FilmPlayer::Open(filmOf(files), *this);
+  if (!mPlayer) end("the player can't be set up");
+}
+
+void PlainPlayer::OnPrepared() {
+  QMetaObject::invokeMethod(this, &PlainPlayer::start, Qt::QueuedConnection);
+}
+
+void PlainPlayer::OnEnd(const std::string& failure) {
+  QMetaObject::invokeMethod(
+      this, [this, failure] { end(QString::fromStdString(failure)); }, Qt::QueuedConnection);
+}
+
+void PlainPlayer::OnReport(const SMsg& report) {
+  if (report.code != MSG_MEDIA_SET_VIDEO_SIZE) return;
+  setShape({FindInt32(report.param, "dar_width").value_or(0),
+            FindInt32(report.param, "dar_height").value_or(0)});
+}
+
+void PlainPlayer::start() {
+  if (!mPlayer) return;
+  if (!mPlayer->Start()) return end("it does not start");
+  mState = State::kPlaying;
+  tell(kKeys);
+}
+
+void PlainPlayer::end(const QString& failure) {
+  if (failure.isEmpty()) {
+    if (!mPlayer) return;
+    mState = State::kEnded;
+    return tell("The end. Space plays it again.");
+  }
+  mState = State::kNoFilm;
+  mPlayer.reset();
+  mMessage.setText(QString("“%1” can't be played:\n%2.").arg(mName, failure));
+  mMessage.show();
+}
+
+void PlainPlayer::keyPressEvent(QKeyEvent* event) {
+  if (mState == State::kNoFilm) return FilmView::keyPressEvent(event);
+  switch (event->key()) {
+    case Qt::Key_Space:
+      return togglePause();
+    case Qt::Key_Left:
+      return seekBy(-kSeekStep);
+    case Qt::Key_Right:
+      return seekBy(kSeekStep);
+    case Qt::Key_Up:
+      return changeVolume(kVolumeStep);
+    case Qt::Key_Down:
+      return changeVolume(-kVolumeStep);
+    case Qt::Key_BracketLeft:
+      return changeSpeed(-kSpeedStep);
+    case Qt::Key_BracketRight:
+      return changeSpeed(kSpeedStep);
+    case Qt::Key_S:
+      return toggleSubtitles();
+    case Qt::Key_F:
+      return window()->setWindowState(window()->windowState() ^ Qt::WindowFullScreen);
+    default:
+      return FilmView::keyPressEvent(event);
+  }
+}
+
+void PlainPlayer::togglePause() {
+  if (mState == State::kPlaying) {
+    if (!mPlayer->Pause()) return;
+    mState = State::kPaused;
+    return tell("Paused at " + clockText(mPlayer->Position()));
+  }
+  if (mState == State::kEnded ? mPlayer->Seek(0s) : mPlayer->Resume()) mState = State::kPlaying;
+  mNotice.hide();
+}
+
+void PlainPlayer::seekBy(std::chrono::seconds step) {
+  const FilmTime duration = mPlayer->Duration();
+  const FilmTime target = std::max(mPlayer->Position() + step, 0ms);
+  if (target >= duration || !mPlayer->Seek(target)) return;
+  if (mState == State::kEnded) mState = State::kPlaying;
+  tell(clockText(target) + " / " + clockText(duration));
+}
+
+void PlainPlayer::changeSpeed(double step) {
+  mSpeed = std::clamp(mSpeed + step, 0.5, 2.0);
+  mPlayer->SetSpeed(mSpeed);
+  tell(QString("Speed %1×").arg(mSpeed));
+}
+
+void PlainPlayer::changeVolume(int step) {
+  mVolumePercent = std::clamp(mVolumePercent + step, 0, 100);
+  mPlayer->SetVolume(static_cast<float>(mVolumePercent) / 100);
+  tell(QString("Volume %1 %").arg(mVolumePercent));
+}
+
+void PlainPlayer::toggleSubtitles() {
+  mbSubtitles = !mbSubtitles;
+  mPlayer->ShowSubtitles(mbSubtitles);
+  tell(mbSubtitles ? "Subtitles on" : "Subtitles off");
+}
+
+void PlainPlayer::tell(const QString& text) {
+  mNotice.setText(text);
+  mNotice.adjustSize();
+  mNotice.show();
+  mNoticeTimer.start(kNoticeTime);
+}
