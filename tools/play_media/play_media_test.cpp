@@ -1,0 +1,385 @@
+// The whole pipeline, through the program.
+
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <fstream>
+#include <random>
+#include <sstream>
+
+#include "tests/support/child_process.h"
+#include "tests/support/http_server.h"
+#include "tests/support/media_file.h"
+#include "tests/support/temp_folder.h"
+
+using support::mediaFile;
+using support::MediaOptions;
+using namespace testing;
+
+namespace {
+using Lines = std::vector<std::string>;
+
+constexpr int kFrameMs = 40;
+
+std::string Bytes(const std::filesystem::path& path) {
+  std::ostringstream bytes;
+  bytes << std::ifstream(path, std::ios::binary).rdbuf();
+  return bytes.str();
+}
+
+Lines LinesOf(const std::filesystem::path& path) {
+  Lines lines;
+  std::ifstream file(path);
+  for (std::string line; std::getline(file, line);) lines.push_back(line);
+  return lines;
+}
+
+struct Pictures {
+  std::vector<int> times;
+  Lines sums;
+};
+
+// The left channel of a WAV file. A crowded machine leaves gaps of silence in it, so all is
+// measured on what sounds.
+struct Sound {
+  int rate = 0;
+  std::vector<int16_t> samples;
+
+  // The frequency of each full wave, by the rising passes through zero.
+  std::vector<double> Waves() const {
+    std::vector<double> waves;
+    double last = 0;
+    for (size_t i = 1; i < samples.size(); ++i) {
+      if (samples[i - 1] >= 0 || samples[i] < 0) continue;
+      const double pass = i - static_cast<double>(samples[i]) / (samples[i] - samples[i - 1]);
+      waves.push_back(rate / (pass - std::exchange(last, pass)));
+    }
+    return waves;
+  }
+
+  double SecondsOf(double hertz) const {
+    const auto near = [hertz](double wave) { return std::abs(wave - hertz) < hertz / 30; };
+    return std::ranges::count_if(Waves(), near) / hertz;
+  }
+};
+
+class PlayMedia : public Test {
+ protected:
+  // The exit status. The program's files go into the test's folder.
+  int Play(Lines arguments) {
+    arguments.insert(arguments.begin(), PLAY_MEDIA);
+    support::ChildProcess program(arguments, mFolder.path());
+    const int status = program.wait().value_or(-1);
+    mReports = mErrors = {};
+    for (const std::string& line : program.lines())
+      (line.starts_with("report ") ? mReports : mErrors).push_back(line);
+    return status;
+  }
+
+  void ExpectPlays(const Lines& arguments) {
+    EXPECT_EQ(Play(arguments), 0);
+    EXPECT_THAT(mErrors, IsEmpty());
+  }
+
+  void ExpectFails(const Lines& arguments, const std::string& reason) {
+    EXPECT_EQ(Play(arguments), 1);
+    EXPECT_THAT(mErrors, ElementsAre(AllOf(StartsWith("play_media: "), HasSubstr(reason))));
+  }
+
+  void FFmpeg(const std::string& arguments) const {
+    const std::string in = "cd '" + mFolder.path().string() + "' && ";
+    ASSERT_EQ(std::system((in + "ffmpeg -v error -nostdin -y " + arguments).c_str()), 0);
+  }
+
+  void Write(const char* name, const std::string& bytes) const {
+    std::ofstream(mFolder / name, std::ios::binary) << bytes;
+  }
+
+  Lines SumsByFFmpeg(const std::filesystem::path& film) const {
+    FFmpeg("-i '" + film.string() + "' -an -vsync 0 -pix_fmt yuv420p -f framemd5 reference");
+    Lines sums;
+    for (const std::string& line : LinesOf(mFolder / "reference")) {
+      if (!line.starts_with('#')) sums.push_back(line.substr(line.rfind(' ') + 1));
+    }
+    return sums;
+  }
+
+  Pictures ReadPictures() const {
+    Pictures pictures;
+    for (const std::string& line : LinesOf(mFolder / "frames")) {
+      pictures.times.push_back(std::stoi(line));
+      pictures.sums.push_back(line.substr(line.find(' ') + 1));
+    }
+    return pictures;
+  }
+
+  Sound ReadSound() const {
+    constexpr size_t kRateAt = 24, kSamplesAt = 44, kFrameBytes = 4;
+    const std::string wav = Bytes(mFolder / "sound");
+    Sound sound;
+    if (wav.size() >= kSamplesAt) memcpy(&sound.rate, &wav[kRateAt], sizeof(sound.rate));
+    for (size_t at = kSamplesAt; at < wav.size(); at += kFrameBytes)
+      memcpy(&sound.samples.emplace_back(), &wav[at], sizeof(int16_t));
+    return sound;
+  }
+
+  // Those of the reports so far that are named, in their order.
+  std::vector<int> Codes(std::initializer_list<int> wanted) const {
+    std::vector<int> codes;
+    for (const std::string& report : mReports) {
+      const int code = std::stoi(report.substr(report.find(' ')));
+      if (std::ranges::count(wanted, code) > 0) codes.push_back(code);
+    }
+    return codes;
+  }
+
+  const support::TempHome mHome;
+  const support::TempFolder mFolder;
+  Lines mReports;
+  Lines mErrors;
+};
+
+class PlayMediaFormat : public PlayMedia, public WithParamInterface<MediaOptions> {};
+
+TEST_P(PlayMediaFormat, ShowsEveryPictureAsFFmpegDoesAndPlaysTheTone) {
+  MediaOptions options = GetParam();
+  options.seconds = 2;
+  const std::filesystem::path film = mediaFile(options);
+  ExpectPlays({"--frames", "frames", "--sound", "sound", film});
+
+  const Pictures pictures = ReadPictures();
+  EXPECT_EQ(pictures.sums, options.video.empty() ? Lines() : SumsByFFmpeg(film));
+  for (size_t i = 0; i < pictures.times.size(); ++i)
+    EXPECT_NEAR(pictures.times[i], i * kFrameMs, 3 * kFrameMs) << i;
+  EXPECT_NEAR(ReadSound().SecondsOf(440), options.audio.empty() ? 0 : 2, 0.25);
+  EXPECT_THAT(Codes({3, 16, 5, 4}), ElementsAre(3, 16, 5, 4));
+  EXPECT_FALSE(exists(mFolder / "configmanager.json"));
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , PlayMediaFormat,
+    Values(MediaOptions{.more = "-bf 3"},
+           MediaOptions{.video = "libx265",
+                        .audio = "flac",
+                        .container = "mkv",
+                        .more = "-x265-params log-level=none"},
+           MediaOptions{.audio = "libmp3lame", .container = "flv"},
+           MediaOptions{.video = "mpeg2video", .audio = "ac3", .container = "ts"},
+           MediaOptions{.video = "mpeg4", .audio = "pcm_s24le", .container = "mov"},
+           MediaOptions{.video = "mpeg4", .audio = "mp2", .container = "avi"},
+           MediaOptions{.video = "huffyuv", .audio = "", .container = "avi"},
+           MediaOptions{.width = 161,
+                        .height = 91,
+                        .video = "libvpx-vp9",
+                        .audio = "libopus",
+                        .container = "webm"},
+           MediaOptions{.video = "", .audio = "libmp3lame", .container = "mp3"}),
+    [](const TestParamInfo<MediaOptions>& film) {
+      return film.param.container + std::to_string(film.index);
+    });
+
+TEST_F(PlayMedia, TheHardwarePathMissesOnlyThePictureAtTimeZero) {
+  const std::filesystem::path film = mediaFile({.seconds = 2, .more = "-bf 3"});
+  ExpectPlays({"--hardware", "--frames", "frames", film});
+  const Lines all = SumsByFFmpeg(film);
+  EXPECT_THAT(ReadPictures().sums, AnyOf(all, Lines(all.begin() + 1, all.end())));
+  EXPECT_THAT(mReports, Contains(HasSubstr("video_is_hw=1")));
+}
+
+TEST_F(PlayMedia, ShowsH265AboveFullHd) {
+  const std::filesystem::path film =
+      mediaFile({.seconds = 1,
+                 .width = 2048,
+                 .height = 1152,
+                 .frameRate = 2,
+                 .video = "libx265",
+                 .audio = "",
+                 .more = "-preset ultrafast -x265-params log-level=none"});
+  ExpectPlays({"--pictures", "1", "--frames", "frames", film});
+  EXPECT_THAT(ReadPictures().sums, ElementsAre(SumsByFFmpeg(film).at(0)));
+}
+
+TEST_F(PlayMedia, ASeekShowsNoPictureFromLongBeforeItsTarget) {
+  const struct {
+    const char* container;
+    Lines arguments;
+  } cases[] = {{"mp4", {"--from", "7.3"}},
+               {"mp4", {"--at", "0.2", "seek:7.3"}},
+               {"mkv", {"--at", "0.2", "seek:7.3"}},
+               {"flv", {"--from", "7.3"}},
+               {"ts", {"--at", "0.2", "seek:7.3"}}};
+  for (auto [container, arguments] : cases) {
+    SCOPED_TRACE(container + PrintToString(arguments));
+    const auto film =
+        mediaFile({.seconds = 8, .container = container, .time = true, .more = "-g 100"});
+    arguments.insert(arguments.end(), {"--frames", "frames", film});
+    ExpectPlays(arguments);
+
+    const Pictures pictures = ReadPictures();
+    const auto first = std::ranges::find_if(pictures.times, [](int time) { return time >= 3000; });
+    ASSERT_NE(first, pictures.times.end());
+    EXPECT_THAT(*first, AllOf(Ge(7000), Le(7300)));
+    const Lines all = SumsByFFmpeg(film);
+    EXPECT_EQ(Lines(pictures.sums.begin() + (first - pictures.times.begin()), pictures.sums.end()),
+              Lines(all.begin() + *first / kFrameMs, all.end()));
+  }
+}
+
+TEST_F(PlayMedia, FiftyRandomSeeksEachShowTheRightPictures) {
+  const std::filesystem::path film =
+      mediaFile({.seconds = 40, .width = 160, .height = 90, .time = true});
+  Lines arguments = {"--frames", "frames", film};
+  std::mt19937 random(7);
+  for (int seek = 1; seek < 50; ++seek)
+    arguments.insert(arguments.end(),
+                     {"--at", "0", "seek:" + std::to_string(random() % 3600 / 100.0)});
+  arguments.insert(arguments.end(), {"--at", "0", "seek:39.5"});
+  ExpectPlays(arguments);
+
+  EXPECT_THAT(Codes({1}), SizeIs(50));
+  const Pictures pictures = ReadPictures();
+  const Lines all = SumsByFFmpeg(film);
+  ASSERT_GT(pictures.sums.size(), 50u);
+  for (size_t i = 0; i < pictures.sums.size(); ++i)
+    EXPECT_EQ(pictures.sums[i], all.at(pictures.times[i] / kFrameMs)) << pictures.times[i];
+  EXPECT_EQ(pictures.sums.back(), all.back());
+}
+
+TEST_F(PlayMedia, APauseLosesNothingAndTheGivenLengthEndsTheFilm) {
+  const auto start = std::chrono::steady_clock::now();
+  ExpectPlays({"--frames", "frames", "--sound", "sound", "--at", "0.5", "pause:1", "--seconds",
+               "1.5", mediaFile({.seconds = 20})});
+  EXPECT_GT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(2400));
+  const std::vector<int> times = ReadPictures().times;
+  ASSERT_THAT(times, SizeIs(Gt(20)));
+  EXPECT_EQ(times.back(), (std::ssize(times) - 1) * kFrameMs);
+  EXPECT_GT(ReadSound().SecondsOf(440), 1.3);
+  EXPECT_THAT(Codes({4}), IsEmpty());
+}
+
+TEST_F(PlayMedia, SpeedChangesTheSoundsLengthButNotItsPitch) {
+  for (const double speed : {2.0, 0.5}) {
+    ExpectPlays({"--speed", std::to_string(speed), "--sound", "sound", mediaFile({.seconds = 2})});
+    const Sound sound = ReadSound();
+    EXPECT_EQ(sound.rate, 48000);
+    EXPECT_NEAR(sound.SecondsOf(440) * speed, 2, 0.25) << speed;
+  }
+}
+
+TEST_F(PlayMedia, ASilentFilmFollowsTheSpeedToo) {
+  const std::filesystem::path film = mediaFile({.seconds = 1, .audio = ""});
+  const auto start = std::chrono::steady_clock::now();
+  ExpectPlays({"--speed", "0.5", film});
+  EXPECT_GT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(1900));
+}
+
+TEST_F(PlayMedia, AnotherAudioTrackPlaysAtItsOwnPitch) {
+  FFmpeg(
+      "-i '" + mediaFile({.seconds = 5, .audio = ""}).string() +
+      "' -f lavfi -i sine=440:r=44100:d=5 -f lavfi -i sine=1000:r=48000:d=5 -map 0 -map 1 -map 2 "
+      "-c:v copy -c:a aac -ac:a:1 6 two.mkv");
+  ExpectPlays({"--sound", "sound", "--at", "1", "audio:1", "two.mkv"});
+  const Sound sound = ReadSound();
+  EXPECT_GT(sound.SecondsOf(440), 0.9);
+  EXPECT_GT(sound.SecondsOf(1000), 1);
+  EXPECT_NEAR(sound.SecondsOf(440) + sound.SecondsOf(1000), 5, 0.6);
+
+  ExpectFails({"--at", "0", "audio:2", "two.mkv"}, "no audio track 2");
+}
+
+constexpr const char* kSrt = R"(1
+00:00:00,500 --> 00:00:09,000
+One, <i>two</i>
+
+2
+00:00:02,000 --> 00:00:09,500
+Three
+
+3
+00:00:15,000 --> 00:00:16,000
+Too late
+)";
+
+constexpr const char* kAss = R"([Script Info]
+ScriptType: v4.00+
+
+[Events]
+Format: Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text
+Dialogue: 0,0:00:01.25,0:00:08.00,Default,,0,0,0,,{\b1}Eins\Nzwei
+)";
+
+TEST_F(PlayMedia, TwoSubtitleFilesBringTheirTextsWhenTheyAreDue) {
+  Write("a.srt", kSrt);
+  Write("b.ass", kAss);
+  ExpectPlays({"--subtitle", "a.srt", "--subtitle", "b.ass", "--texts", "texts", mediaFile()});
+  EXPECT_THAT(
+      LinesOf(mFolder / "texts"),
+      UnorderedElementsAre("500 9000 One, two", "1250 8000 Eins\\Nzwei", "2000 9500 Three"));
+}
+
+TEST_F(PlayMedia, AFilmsOwnSubtitleTracksCanBeChosen) {
+  Write("a.srt", kSrt);
+  Write("b.ass", kAss);
+  FFmpeg("-i '" + mediaFile().string() +
+         "' -i a.srt -i b.ass -map 0 -map 1 -map 2 -c copy own.mkv");
+  ExpectPlays({"--at", "0", "subtitle:0", "--texts", "texts", "own.mkv"});
+  EXPECT_THAT(LinesOf(mFolder / "texts"), ElementsAre(EndsWith(" One, two"), EndsWith(" Three")));
+  ExpectPlays({"--at", "0", "subtitle:1", "--texts", "texts", "own.mkv"});
+  EXPECT_THAT(LinesOf(mFolder / "texts"), ElementsAre(EndsWith(" Eins\\Nzwei")));
+}
+
+TEST_F(PlayMedia, WhatCannotBePlayedEndsWithOneLine) {
+  const std::string film = Bytes(mediaFile());
+  Write("empty.mp4", "");
+  Write("text.mp4", "This is no film.");
+  Write("cut.mp4", film.substr(0, film.size() / 2));
+  Write("only.srt", kSrt);
+  FFmpeg("-i '" + mediaFile().string() + "' -c copy -bsf:v noise=amount=2 noise.mp4");
+  const struct {
+    Lines arguments;
+    const char* reason;
+    const char* report;
+  } cases[] = {
+      {{"missing.mp4"}, "No such file", "302 statis_error_prepared_malformed=1"},
+      {{"empty.mp4"}, "damaged", "302 statis_error_prepared_malformed=1"},
+      {{"text.mp4"}, "damaged", "302 statis_error_prepared_malformed=1"},
+      {{"cut.mp4"}, "damaged", "302 statis_error_prepared_malformed=1"},
+      {{"only.srt"}, "neither pictures nor sound", "302 statis_error_prepared_unsupported=1"},
+      {{"noise.mp4"}, "pictures are damaged", "info_code=13100"},
+      {{"--subtitle", "missing.srt", mediaFile()}, "missing.srt", nullptr},
+      {{"--pictures", "1", "--frames", "/dev/full", mediaFile()}, "can't write", nullptr},
+      {{"--speed", "3", mediaFile()}, "from 0.5 to 2", nullptr},
+      {{"--at", "1"}, "usage", nullptr},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(PrintToString(c.arguments));
+    ExpectFails(c.arguments, c.reason);
+    if (c.report) {
+      EXPECT_THAT(mReports, Contains(HasSubstr(c.report)));
+    }
+  }
+}
+
+TEST_F(PlayMedia, AServerBelowTheBitrateMakesItBufferAndThenGoOn) {
+  const std::filesystem::path film = mediaFile({.seconds = 4, .more = "-movflags faststart"});
+  support::HttpServer server;
+  server.serve("/film.mp4", {.file = film, .bytesPerSecond = file_size(film) / 8});
+  ExpectPlays({"--frames", "frames", server.url("/film.mp4")});
+  const std::vector<int> codes = Codes({201, 202, 4});
+  ASSERT_GE(codes.size(), 3u);
+  EXPECT_THAT(std::vector(codes.end() - 3, codes.end()), ElementsAre(201, 202, 4));
+  EXPECT_EQ(ReadPictures().sums, SumsByFFmpeg(film));
+}
+
+TEST_F(PlayMedia, AServerThatDiesEndsTheStreamWithAnErrorCode) {
+  for (const char* audio : {"aac", ""}) {
+    SCOPED_TRACE(audio);
+    const std::filesystem::path film = mediaFile({.audio = audio, .container = "flv"});
+    support::HttpServer server;
+    server.serve("/film.flv", {.file = film, .cutAfter = file_size(film) / 2});
+    ExpectFails({server.url("/film.flv")}, "breaks off");
+    EXPECT_THAT(mReports, Contains(HasSubstr("info_code=40001")));
+    EXPECT_THAT(Codes({4}), SizeIs(1));
+  }
+}
+}  // namespace
