@@ -66,7 +66,7 @@ TEST(SisterSource, AsksForTheAddressAgainAfterEachFailedRange) {
   daemon.serve_in_turn("/f", {{.body = "<f>"}, {.body = "<g/>"}, daemon.address("/media.flv")});
   daemon.serve_in_turn(
       "/media.flv", {{.body = kBytes, .cutAfter = 100'000},
-                     {.body = std::string(300'000, 'x'), .contentRange = "bytes 0-199999/300000"},
+                     {.body = std::string(300'000, '\1'), .contentRange = "bytes 0-199999/300000"},
                      {.body = kBytes, .ignoreRange = true}});
   daemon.expect_success();
   EXPECT_THAT(daemon.ranges(), ElementsAre("bytes=0-", "bytes=100000-", "bytes=100000-"));

@@ -79,7 +79,10 @@ TEST(MainSource, DownloadsAndMergesAFilmOfTheLocalService) {
 }
 
 TEST(MainSource, BadAnswersToARangeNeverGiveAWrongFile) {
-  const std::string junk(kBytes.size(), 'x');
+  const std::string junk(kBytes.size(), '\1');
+  const std::string page = "<html>" + std::string(5000, ' ') + "Please sign in</html>";
+  const HttpReply early{.body = kBytes, .cutAfter = 1000};
+  const std::string kMost = "bytes=1000-";
   const std::string kAll = "bytes=0-", kRest = "bytes=100000-";
   const struct {
     const char* what;
@@ -98,12 +101,23 @@ TEST(MainSource, BadAnswersToARangeNeverGiveAWrongFile) {
        {kCut, {.body = junk, .status = 206, .ignoreRange = true}, kWhole},
        {kAll, kRest, kRest}},
       {"a total below what is stored",
-       {kCut, {.body = "sorry", .ignoreRange = true}, kWhole},
+       {kCut, {.body = noise(5), .ignoreRange = true}, kWhole},
        {kAll, kRest, kRest}},
       {"a total beyond reason",
        {{.body = junk, .contentRange = "bytes 0-299999/9223372036854775807"}, kWhole},
        {kAll, kAll}},
       {"an error page", {{.body = junk, .status = 503}, kWhole}, {kAll, kAll}},
+      {"a page as success", {{.body = page, .ignoreRange = true}, kWhole}, {kAll, kAll}},
+      {"a page without a length",
+       {{.body = page, .ignoreRange = true, .chunked = true}, kWhole},
+       {kAll, kAll}},
+      {"a few words, slowly",
+       {{.body = R"({"error":"太忙"})", .bytesPerSecond = 100}, kWhole},
+       {kAll, kAll}},
+      {"a page after some bytes",
+       {early, {.body = page, .ignoreRange = true}, kWhole},
+       {kAll, kMost, kMost}},
+      {"a range of a page", {early, {.body = page}, kWhole}, {kAll, kMost, kMost}},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);
@@ -126,6 +140,7 @@ TEST(MainSource, AServerThatNeverAnswersUsablyFailsTheTaskUntilItIsStartedAgain)
       {"no address", "/where", {.status = 404}},
       {"a dead address", "/where", {.headers = {"Location: http://127.0.0.1:1/"}, .status = 302}},
       {"another start", "/media", {.body = kBytes, .contentRange = "bytes 5-200004/300000"}},
+      {"a page", "/media", {.body = "<html>Please sign in</html>"}},
       {"the same bytes", "/media", {.body = kBytes, .cutAfter = 100'000, .ignoreRange = true}},
   };
   for (const auto& c : cases) {
@@ -164,6 +179,14 @@ TEST(MainSource, ADownloadThatHasBegunOutlastsALossOfTheNetwork) {
   daemon.settled_ticks(task, 2 * retry_limit::kTicks);
   daemon.server.serve("/where", kWhole);
   daemon.expect_success(task);
+}
+
+TEST(MainSource, TextWithinTheMediaIsNotTakenForAPage) {
+  std::string media = kBytes;
+  media.replace(0, 3, "FLV").replace(100'000, 5000, 5000, 'x');
+  ClipDaemon daemon({{.body = media, .cutAfter = 100'000}, {.body = media}});
+  EXPECT_EQ(daemon.finish(daemon.add(kUrl)), DL_SUCCEEDED);
+  EXPECT_TRUE(daemon.film(kFilm) == media);
 }
 
 TEST(MainSource, TheMediaServerCorrectsTheSegmentsSize) {

@@ -237,10 +237,10 @@ TEST(OldPlaylist, TheSegmentsAddressesArePutTogetherFromTheAnswer) {
   InfoDaemon daemon;
   daemon.answer_with(old_answer("sid_secret"), kOldPath);
   const std::string path = "/player/segment/sid/sid_00/st/m5v/fileid/05ABCDEF00GH";
-  daemon.answer_with("media", path);
+  daemon.answer_with("FLV\1\5", path);
   ASSERT_EQ(daemon.finish(daemon.add("mvseg://clip?getp=0&st=hd3&sn=old&pwd=secret&mvtk=secret")),
             DL_SUCCEEDED);
-  EXPECT_EQ(daemon.film("VideoCache/old.qvx"), "media");
+  EXPECT_EQ(daemon.film("VideoCache/old.qvx"), "FLV\1\5");
   EXPECT_THAT(
       daemon.targets(kOldPath),
       ElementsAre(HasSubstr(

@@ -1,5 +1,6 @@
 // The HTTP exchanges of a range, as far as both services' are alike.
 
+#include <algorithm>
 #include <sstream>
 
 #include "daemon/mxget/net/cache_aggregation.h"
@@ -16,6 +17,27 @@ constexpr int kIdleSeconds = 10;
 constexpr int kConnectSeconds = 8;
 constexpr int kOk = 200;
 constexpr int kPartialContent = 206;
+
+// The size of the whole segment, as this answer has it. Not positive when it doesn't tell.
+int64_t total_of(const http_response_parser& answer) {
+  return answer.header("Content-Range").empty() ? answer.content_length()
+                                                : answer.instance_length();
+}
+
+enum class Body { media, text, too_early };
+
+// Every container has a control character among its first bytes; a page or a message has none.
+Body judge_beginning(const http_response_parser& answer) {
+  constexpr size_t kLookedAt = 512;
+  const auto is_binary = [](unsigned char c) { return c < ' ' && (c < '\t' || c > '\r'); };
+  size_t left = kLookedAt;
+  for (const buffer_ptr& piece : answer.body_pieces) {
+    const std::string_view bytes = piece->view().substr(0, left);
+    if (std::ranges::any_of(bytes, is_binary)) return Body::media;
+    left -= bytes.size();
+  }
+  return left == 0 || answer.is_finished() ? Body::text : Body::too_early;
+}
 
 }  // namespace
 
@@ -103,11 +125,19 @@ bool source_mx_resource_base::store_body(source_async_read_ctx& context,
   if (answer.status() != kOk && answer.status() != kPartialContent) return false;
   // A body without a length may end after its last piece.
   if (answer.body_pieces.empty()) return context.got_first_data;
-  if (!std::exchange(context.got_first_data, true) && !accept_range_head(context, answer)) {
-    return false;
+  const auto cache = cache_aggregation_at(context.nth);
+  if (!context.got_first_data) {
+    // Portals and proxies send their pages as a success. Only the sequel of a file of the size that
+    // we know goes unexamined, as media may hold text.
+    const int64_t total = total_of(answer);
+    const bool isSequel =
+        answer.range_first() > 0 && (total <= 0 || total - 1 == cache->max_offset());
+    const Body body = isSequel ? Body::media : judge_beginning(answer);
+    if (body == Body::too_early) return true;
+    context.got_first_data = true;
+    if (body == Body::text || !accept_range_head(context, answer)) return false;
   }
 
-  const auto cache = cache_aggregation_at(context.nth);
   const buffer_list pieces = std::exchange(answer.body_pieces, {});
   for (const buffer_ptr& piece : pieces) {
     piece->start = context.rd;
@@ -129,7 +159,7 @@ bool source_mx_resource_base::accept_range_head(source_async_read_ctx& context,
   if (!ranged && answer.status() == kOk) context.rd = 0;  // the server sends the whole segment
   if ((ranged ? answer.range_first() : 0) != context.rd) return false;
 
-  const int64_t total = ranged ? answer.instance_length() : answer.content_length();
+  const int64_t total = total_of(answer);
   if (total <= 0) return true;
   const auto cache = cache_aggregation_at(context.nth);
   if (total < cache->write_bpos() || total <= answer.range_last() || total > kMaxSegmentSize) {
