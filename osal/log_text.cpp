@@ -1,38 +1,46 @@
 #include "osal/log_text.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <optional>
+#include <span>
+
+#include "osal/ascii_text.h"
 
 namespace {
 
-constexpr std::string_view kSecretNames[] = {"pwd",   "password", "mvtk", "stoken",    "ptoken",
-                                             "token", "ckey",     "sign", "signature", "cookies"};
-constexpr std::string_view kBlanks = " \t\r\n";
+constexpr std::string_view kSecretNames[] = {"pwd",       "password", "mvtk",   "stoken",
+                                             "ptoken",    "token",    "ckey",   "sign",
+                                             "signature", "cookie",   "cookies"};
 
-// How a text spells its punctuation: as it is, inside a JSON text, or inside a query item.
-struct Spelling {
-  std::string_view equals, ampersand, quote, colon;
+// The ways in which a text spells its punctuation: as it is, inside a JSON text or inside a query
+// item, once or twice.
+using Spellings = std::span<const std::string_view>;
+constexpr std::string_view kBlanks[] = {" ", "\t", "\r", "\n", "+", "%20", "%2520"};
+constexpr std::string_view kColons[] = {":", "%3A", "%253A"};
+
+struct Quote {
+  std::string_view mark;
+  std::string_view backslash;  // which makes the next mark a part of the value
 };
-constexpr Spelling kSpellings[] = {
-    {"=", "&", "\"", ":"},
-    {"=", "&", "\\\"", ":"},
-    {"%3D", "%26", "%22", "%3A"},
-    {"%3D", "%26", "%22", ":"},
+constexpr Quote kQuotes[] = {{"\"", "\\"},           {"'", "\\"},    {R"(\")", R"(\\)"},
+                             {R"(\\\")", R"(\\\\)"}, {"%22", "%5C"}, {"%2522", "%255C"}};
+
+struct ItemSpelling {
+  std::string_view equals, ampersand;
 };
+constexpr ItemSpelling kItems[] = {
+    {"=", "\\u0026"}, {"\\u003d", "\\u0026"}, {"%3D", "%26"}, {"%253D", "%2526"}};
 
 struct Span {
   size_t begin, end;
 };
 
-bool IsLetterOrDigit(char c) {
-  return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-}
+bool IsSmall(char c) { return c >= 'a' && c <= 'z'; }
+bool IsCapital(char c) { return c >= 'A' && c <= 'Z'; }
+bool IsLetterOrDigit(char c) { return (c >= '0' && c <= '9') || IsSmall(c) || IsCapital(c); }
 
 bool StandsAt(std::string_view text, size_t at, std::string_view word) {
-  return text.size() - at >= word.size() &&
-         strncasecmp(text.data() + at, word.data(), word.size()) == 0;
+  return at <= text.size() && StartsWithIgnoringCase(text.substr(at), word);
 }
 
 bool Skip(std::string_view text, size_t& at, std::string_view word) {
@@ -41,26 +49,49 @@ bool Skip(std::string_view text, size_t& at, std::string_view word) {
   return true;
 }
 
-size_t EndOr(std::string_view text, size_t found) { return std::min(found, text.size()); }
+bool SkipOne(std::string_view text, size_t& at, Spellings words) {
+  return std::ranges::any_of(words, [&](std::string_view word) { return Skip(text, at, word); });
+}
+
+void SkipBlanks(std::string_view text, size_t& at) {
+  while (SkipOne(text, at, kBlanks)) {
+  }
+}
+
+size_t EndAtOneOf(std::string_view text, size_t at, std::string_view ends) {
+  return std::min(text.find_first_of(ends, at), text.size());
+}
 
 bool BeginsWord(std::string_view text, size_t at) {
-  const bool followsEscape = at >= 3 && text[at - 3] == '%';
-  return at == 0 || !IsLetterOrDigit(text[at - 1]) || followsEscape;
+  if (at == 0 || !IsLetterOrDigit(text[at - 1])) return true;
+  if (IsCapital(text[at]) && !IsCapital(text[at - 1])) return true;
+  // An escaped character ends in a letter or a digit.
+  const auto begun = [&](size_t ago, std::string_view escape) {
+    return at >= ago && StandsAt(text, at - ago, escape);
+  };
+  return begun(2, "\\") || begun(3, "%") || begun(5, "%25") || begun(6, "\\u");
 }
 
 // A text that is cut off before its closing quote is secret to its end.
-size_t ClosingQuote(std::string_view text, size_t at, std::string_view quote) {
-  while (at < text.size() && !StandsAt(text, at, quote)) {
-    const bool escapes = text[at] == '\\';
-    at += escapes ? 2 : 1;
+size_t ClosingQuote(std::string_view text, size_t at, const Quote& quote) {
+  while (at < text.size() && !StandsAt(text, at, quote.mark)) {
+    const bool escapes = Skip(text, at, quote.backslash);
+    if (!escapes || !(Skip(text, at, quote.mark) || Skip(text, at, quote.backslash))) ++at;
   }
-  return EndOr(text, at);
+  return std::min(at, text.size());
+}
+
+std::optional<Span> QuotedValue(std::string_view text, size_t at) {
+  for (const Quote& quote : kQuotes) {
+    if (Skip(text, at, quote.mark)) return Span{at, ClosingQuote(text, at, quote)};
+  }
+  return std::nullopt;
 }
 
 size_t BehindClosingBracket(std::string_view text, size_t at) {
   for (int depth = 0; at < text.size(); ++at) {
     if (text[at] == '"') {
-      at = ClosingQuote(text, at + 1, "\"");
+      at = ClosingQuote(text, at + 1, kQuotes[0]);
     } else if (text[at] == '{' || text[at] == '[') {
       ++depth;
     } else if ((text[at] == '}' || text[at] == ']') && --depth == 0) {
@@ -70,34 +101,67 @@ size_t BehindClosingBracket(std::string_view text, size_t at) {
   return text.size();
 }
 
-std::optional<Span> ItemValue(std::string_view text, size_t at, const Spelling& spelling) {
-  if (!Skip(text, at, spelling.equals)) return std::nullopt;
-  if (Skip(text, at, spelling.quote)) return Span{at, ClosingQuote(text, at, spelling.quote)};
-  const size_t end = EndOr(text, text.find_first_of("&\" \t\r\n", at));
-  return Span{at, std::min(end, text.substr(0, end).find(spelling.ampersand, at))};
+// Each of the next four looks at what follows a name.
+
+std::optional<Span> ItemValue(std::string_view text, size_t at) {
+  constexpr std::string_view kEnds = "&\" \t\r\n";
+  for (const auto& [equals, ampersand] : kItems) {
+    if (!Skip(text, at, equals)) continue;
+    if (const auto quoted = QuotedValue(text, at)) return quoted;
+    size_t end = at;
+    while (end < text.size() && kEnds.find(text[end]) == kEnds.npos &&
+           !StandsAt(text, end, ampersand)) {
+      ++end;
+    }
+    return Span{at, end};
+  }
+  return std::nullopt;
 }
 
-std::optional<Span> MemberValue(std::string_view text, size_t at, const Spelling& spelling) {
-  if (!Skip(text, at, spelling.quote)) return std::nullopt;
-  at = EndOr(text, text.find_first_not_of(kBlanks, at));
-  if (!Skip(text, at, spelling.colon)) return std::nullopt;
-  at = EndOr(text, text.find_first_not_of(kBlanks, at));
-  if (Skip(text, at, spelling.quote)) return Span{at, ClosingQuote(text, at, spelling.quote)};
+std::optional<Span> MemberValue(std::string_view text, size_t at) {
+  const auto endsName = [&](const Quote& quote) { return Skip(text, at, quote.mark); };
+  if (std::ranges::none_of(kQuotes, endsName)) return std::nullopt;
+  SkipBlanks(text, at);
+  if (!SkipOne(text, at, kColons)) return std::nullopt;
+  SkipBlanks(text, at);
+  if (const auto quoted = QuotedValue(text, at)) return quoted;
   if (StandsAt(text, at, "{") || StandsAt(text, at, "[")) {
     return Span{at, BehindClosingBracket(text, at)};
   }
-  return Span{at, EndOr(text, text.find_first_of(",}]& \r\n", at))};
+  return Span{at, EndAtOneOf(text, at, ",}]& \r\n")};
 }
 
-// The value that belongs to a secret name beginning at `at`.
+std::optional<Span> HeaderValue(std::string_view text, size_t at) {
+  if (!Skip(text, at, ": ")) return std::nullopt;
+  return Span{at, EndAtOneOf(text, at, "\r\n")};
+}
+
+std::optional<Span> ElementValue(std::string_view text, size_t at) {
+  if (!Skip(text, at, ">")) return std::nullopt;
+  return Span{at, std::min(text.find("</", at), text.size())};
+}
+
+// Of "scheme://user:password@host".
+std::optional<Span> PasswordOfAddress(std::string_view text, size_t at) {
+  if (!Skip(text, at, "://")) return std::nullopt;
+  const std::string_view authority = text.substr(at, EndAtOneOf(text, at, "/?#\" \r\n") - at);
+  const size_t colon = authority.find(':'), end = authority.rfind('@');
+  if (end == authority.npos || colon > end) return std::nullopt;
+  return Span{at + colon + 1, at + end};
+}
+
+// The secret that is announced at `at`, mostly by its name.
 std::optional<Span> SecretValue(std::string_view text, size_t at) {
+  if (text[at] == ':') return PasswordOfAddress(text, at);
   if (!BeginsWord(text, at)) return std::nullopt;
+  const bool beginsTag = at > 0 && text[at - 1] == '<';
   for (const std::string_view name : kSecretNames) {
     if (!StandsAt(text, at, name)) continue;
-    for (const Spelling& spelling : kSpellings) {
-      if (auto value = ItemValue(text, at + name.size(), spelling)) return value;
-      if (auto value = MemberValue(text, at + name.size(), spelling)) return value;
+    const size_t behind = at + name.size();
+    for (const auto form : {ItemValue, MemberValue, HeaderValue}) {
+      if (const auto value = form(text, behind)) return value;
     }
+    if (const auto value = beginsTag ? ElementValue(text, behind) : std::nullopt) return value;
   }
   return std::nullopt;
 }

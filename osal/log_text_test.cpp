@@ -16,8 +16,30 @@ TEST(LogText, BlanksSecretsAndNothingElse) {
       {"data=%7B%22stoken%22%3A%22abc%22%7D", "data=%7B%22stoken%22%3A%22***%22%7D"},
       {R"(password="a b" c)", R"(password="***" c)"},
       {R"({"token":"cut off\)", R"({"token":"***)"},
+      {R"({"accessToken":"abc","DESIGN":1})", R"({"accessToken":"***","DESIGN":1})"},
+      {R"("u?a=1\u0026stoken=abc\u0026b=2")", R"("u?a=1\u0026stoken=***\u0026b=2")"},
+      {R"("u?a\u003d1\u0026pwd\u003dabc")", R"("u?a\u003d1\u0026pwd\u003d***")"},
+      {R"("a\npwd=abc")", R"("a\npwd=***")"},
+      {"to=a%2526mvtk%253Dabc%2526b&c", "to=a%2526mvtk%253D***%2526b&c"},
+      {"%22pwd%22%20%3A+%22a%5C%22b%22%7D", "%22pwd%22%20%3A+%22***%22%7D"},
+      {R"({\"pwd\":\"a\\\"b\"})", R"({\"pwd\":\"***\"})"},
+      {R"({\\\"pwd\\\":\\\"abc\\\"})", R"({\\\"pwd\\\":\\\"***\\\"})"},
+      {"{'token': 'a b'} sign='c'", "{'token': '***'} sign='***'"},
+      {"<f><token>abc</token>x</f>", "<f><token>***</token>x</f>"},
+      {"A: 1\r\nSet-Cookie: a=b; c=d\r\nB: 2", R"(A: 1\r\nSet-Cookie: ***\r\nB: 2)"},
+      {"x-token: Bearer abc\nB: 2", R"(x-token: ***\nB: 2)"},
+      {"http://me:a@b@h:1/x:y@z http://h:1?a@b", "http://me:***@h:1/x:y@z http://h:1?a@b"},
   };
   for (const auto& [text, logged] : cases) EXPECT_EQ(LogText(text), logged);
+}
+
+TEST(LogText, IsNotHeldUpByAnAnswerFullOfSecrets) {
+  std::string text, logged;
+  for (int i = 0; i < 100'000; ++i) {
+    text += "pwd%3Da%26";
+    logged += "pwd%3D***%26";
+  }
+  EXPECT_TRUE(LogText(text) == logged);
 }
 
 TEST(LogText, KeepsAServerFromForgingALine) {
