@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "tests/support/http_server.h"
+#include "tests/support/temp_folder.h"
 
 using namespace std::chrono_literals;
 using mxget::libcurl_get;
@@ -40,4 +41,16 @@ TEST(BlockingGet, TellsOfFailuresWithoutTheUsersTokens) {
                 HasSubstr(" Failed to get" + c.url + "?stoken=***&a=1"));
     EXPECT_EQ(error, "Failed to get ");
   }
+}
+
+TEST(BlockingGet, HandsAProxyNothingThatIsMeantForThisMachine) {
+  support::HttpServer server("127.3.2.1"), proxy;
+  const support::ScopedVariable environment[] = {
+      {"http_proxy", proxy.url("")}, {"no_proxy", std::nullopt}, {"NO_PROXY", std::nullopt}};
+  std::string body, error;
+  libcurl_get(server.url("/?stoken=SECRET").c_str(), body, error);
+  EXPECT_EQ(server.requests().size(), 1);
+  EXPECT_EQ(proxy.requests().size(), 0);
+  libcurl_get("http://a.example/", body, error);
+  EXPECT_EQ(proxy.requests().size(), 1);
 }

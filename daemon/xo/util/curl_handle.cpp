@@ -1,6 +1,23 @@
 #include "daemon/xo/util/curl_handle.h"
 
+#include <cstdlib>
+#include <string>
+
 namespace xo::utils {
+namespace {
+
+// This machine is sent the user's tokens in the clear, and no proxy could reach it anyway.
+std::string hosts_without_proxy() {
+  const std::string loopback = "localhost,127.0.0.0/8,::1";
+  for (const char* name : {"no_proxy", "NO_PROXY"}) {
+    const char* const value = std::getenv(name);
+    const std::string hosts = value ? value : "";
+    if (!hosts.empty()) return hosts == "*" ? hosts : loopback + "," + hosts;
+  }
+  return loopback;
+}
+
+}  // namespace
 
 CurlHandle make_curl_handle() {
   constexpr long kMaxRedirections = 30;
@@ -10,6 +27,7 @@ CurlHandle make_curl_handle() {
   curl_easy_setopt(curl.get(), CURLOPT_NOSIGNAL, 1L);
   curl_easy_setopt(curl.get(), CURLOPT_PROTOCOLS_STR, "http,https");
   curl_easy_setopt(curl.get(), CURLOPT_MAXREDIRS, kMaxRedirections);
+  curl_easy_setopt(curl.get(), CURLOPT_NOPROXY, hosts_without_proxy().c_str());
   return curl;
 }
 

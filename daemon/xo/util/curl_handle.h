@@ -8,8 +8,8 @@ namespace xo::utils {
 
 using CurlHandle = std::unique_ptr<CURL, void (*)(CURL*)>;
 
-/// A handle that is fit for any thread, speaks only http and https and ends a circle of
-/// redirections. Null when libcurl has none to give.
+/// A handle that is fit for any thread, speaks only http and https, ends a circle of
+/// redirections and reaches this machine without a proxy. Null when libcurl has none to give.
 CurlHandle make_curl_handle();
 
 }  // namespace xo::utils
