@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <clocale>
+#include <cmath>
 #include <cstdlib>
 #include <limits>
 
@@ -42,7 +43,10 @@ std::string GeneralText(double value, int digits) {
 
 std::optional<int64_t> ParseInteger(std::string_view text) { return ParseWhole<int64_t>(text); }
 
-std::optional<double> ParseReal(std::string_view text) { return ParseWhole<double>(text); }
+std::optional<double> ParseReal(std::string_view text) {
+  const std::optional<double> value = ParseWhole<double>(text);
+  return value && std::isfinite(*value) ? value : std::nullopt;
+}
 
 int64_t LeadingInteger(std::string_view text) {
   return strtoll_l(std::string(text).c_str(), nullptr, 10, PlainLocale());

@@ -24,6 +24,10 @@ TEST(NumberText, KeepsThePointUnderALocaleWithAComma) {
 
 TEST(NumberText, WritesTheLongestNumberWhole) { EXPECT_EQ(FixedText(-1.7e308, 20).size(), 331U); }
 
+TEST(NumberText, WhatIsNoDecimalNumberIsRefused) {
+  for (const char* text : {"nan", "-inf", "1e999", "1,5"}) EXPECT_FALSE(ParseReal(text)) << text;
+}
+
 TEST(NumberText, ReadsStrictlyOrAsFarAsItCan) {
   const struct {
     const char* text;

@@ -17,6 +17,16 @@ fs::path PathFromEnvironment(const char* name) {
   return value ? value : "";
 }
 
+// Before main, while no thread reads the environment: a relative path would name another folder for
+// the daemon, which is started in the working folder.
+[[gnu::constructor]] void AnchorMirvoHome() {
+  const fs::path home = PathFromEnvironment("MIRVO_HOME");
+  if (home.empty() || home.is_absolute()) return;
+  std::error_code error;
+  const fs::path anchored = fs::absolute(home, error);
+  if (!error) setenv("MIRVO_HOME", anchored.c_str(), 1);
+}
+
 fs::path UserHome() {
   if (fs::path home = PathFromEnvironment("HOME"); home.is_absolute()) return home;
   passwd entry{};

@@ -17,6 +17,14 @@ TEST(ProductFolders, MirvoHomeMovesThemAll) {
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(home.path()), {}), 6);
 }
 
+TEST(ProductFolders, ARelativeHomeStaysTheSameForAProgramStartedElsewhere) {
+  const char* const inherited = std::getenv("MIRVO_HOME");
+  const bool anchored = inherited && inherited == std::filesystem::current_path() / "near";
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // starts this program anew
+  const ScopedVariable home("MIRVO_HOME", "near");
+  EXPECT_EXIT(std::_Exit(anchored ? 0 : 1), testing::ExitedWithCode(0), "");
+}
+
 TEST(ProductFolders, FollowTheDesktopOtherwise) {
   const support::TempFolder user;
   const ScopedVariable environment[] = {{"MIRVO_HOME", std::nullopt},

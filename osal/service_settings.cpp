@@ -46,12 +46,13 @@ std::string Authority(const std::string& url) {
 }
 
 bool IsLoopback(const std::string& authority) {
-  // In "localhost:1@elsewhere" the first word is a user's name.
-  if (authority.find('@') != std::string::npos) return false;
-  if (authority == "[::1]" || authority.starts_with("[::1]:")) return true;
-  const std::string host = authority.substr(0, authority.find(':'));
+  // Only digits count as the port: in "localhost:1@elsewhere" the first word is a user's name.
+  const size_t last = authority.find_last_not_of("0123456789");
+  const bool hasPort = last != authority.npos && authority[last] == ':';
+  const std::string host = hasPort ? authority.substr(0, last) : authority;
+  if (host == "localhost" || host == "[::1]") return true;
   in_addr address{};
-  if (inet_pton(AF_INET, host.c_str(), &address) != 1) return host == "localhost";
+  if (host.find('\0') != host.npos || inet_pton(AF_INET, host.c_str(), &address) != 1) return false;
   return ntohl(address.s_addr) >> IN_CLASSA_NSHIFT == IN_LOOPBACKNET;
 }
 

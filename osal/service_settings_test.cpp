@@ -49,6 +49,8 @@ TEST_F(ServiceSettings, TokensNeverCrossTheNetworkInTheClear) {
       {"http://a.example", true, false},
       {"http://127.0.0.1.example", true, false},
       {"http://localhost:1@a.example", true, false},
+      {"http://localhost:1\\.a.example", true, false},
+      {"http://127.0.0.1:a.example:80", true, false},
       {"file:///etc", false, false},
       {"https://", false, false},
   };
