@@ -120,8 +120,10 @@ TEST_F(Program, HelpsAPersonAtTheConsole) {
 TEST_F(Program, EndsAtOnceWhenThereIsNothingToDo) {
   EXPECT_EQ(DaemonUnderTest(mHome.path(), {MXGET}).wait(), 0);
   DaemonUnderTest help(mHome.path(), {MXGET, "--idle", "-h"});
+  const std::string pid = std::to_string(help.pid());
   EXPECT_EQ(help.wait(), 0);
   EXPECT_EQ(help.count("\t--"), 25);
+  EXPECT_EQ(ReadWholeFile(mHome / "childPid"), pid);
 
   DaemonUnderTest daemon(mHome.path(), {MXGET, "pnseg://a"});
   EXPECT_THAT(daemon.ask("delete 1"), HasSubstr(kOk));

@@ -5,6 +5,7 @@
 #include <boost/asio/io_context.hpp>
 #include <csignal>
 #include <fstream>
+#include <mutex>
 #include <string>
 
 #include "osal/number_text.h"
@@ -25,7 +26,10 @@ void check_after(std::chrono::seconds delay, boost::asio::steady_timer& timer) {
 }  // namespace
 
 // As a whole: the application takes an empty file for a daemon that has died.
-void writeChildPid() { std::ignore = WriteWholeFile("childPid", std::to_string(getpid())); }
+void writeChildPid() {
+  static std::once_flag once;
+  std::call_once(once, [] { std::ignore = WriteWholeFile("childPid", std::to_string(getpid())); });
+}
 
 void readPidFile() {
   char line[20] = "";
