@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "osal/whole_file.h"
+#include "tests/support/child_process.h"
 #include "tests/support/http_server.h"
 #include "tests/support/temp_folder.h"
 
@@ -35,6 +36,34 @@ Outcome fetch(const http::Request& request) {
   EXPECT_TRUE(QTest::qWaitFor([&] { return outcome.has_value(); }, 30'000));
   return outcome.value();
 }
+
+// Serves the files of its folder, which are whole HTTP answers, with a certificate for "localhost"
+// that it signs itself.
+class TlsServer {
+ public:
+  QString url(const QString& host, const QString& path) const {
+    QString port;
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !(port = announcedPort()).isEmpty(); }, 30'000));
+    return "https://" + host + ':' + port + path;
+  }
+
+  const support::TempFolder folder;
+
+ private:
+  QString announcedPort() const {
+    for (const std::string& line : mProcess.lines()) {
+      if (line.starts_with("ACCEPT ")) return QString::fromStdString(line).section(':', -1);
+    }
+    return {};
+  }
+
+  support::ChildProcess mProcess{
+      {"/bin/sh", "-c",
+       "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -days 2 "
+       "-subj /CN=localhost -keyout key -out cert && "
+       "exec openssl s_server -accept 127.0.0.1:0 -key key -cert cert -HTTP"},
+      folder.path()};
+};
 
 struct HttpClient : testing::Test {
   QString url(const std::string& path) const { return QString::fromStdString(server.url(path)); }
@@ -79,6 +108,28 @@ TEST_F(HttpClient, TellsEachFailureByItsCodeAndWithoutTheUrl) {
     EXPECT_EQ(outcome.error->code, code);
     EXPECT_FALSE(outcome.error->description().contains("PLANTED"));
   }
+}
+
+TEST_F(HttpClient, TrustsOnlyAKnownCertificateForTheRightNameAndStaysOnHttps) {
+  const TlsServer known, stranger;
+  const support::ScopedVariable authorities("SSL_CERT_FILE", known.folder / "cert");
+  ASSERT_TRUE(WriteWholeFile(known.folder / "a", "HTTP/1.0 200 OK\r\nContent-Length: 2\r\n\r\nhi"));
+  ASSERT_TRUE(WriteWholeFile(known.folder / "plain",
+                             "HTTP/1.0 302 Found\r\nLocation: " + server.url("/a") + "\r\n\r\n"));
+
+  const Outcome trusted = fetch({known.url("localhost", "/a")});
+  EXPECT_FALSE(trusted.error) << trusted.error->description().toStdString();
+  EXPECT_EQ(trusted.response.body, "hi");
+
+  const std::pair<QString, int> refused[] = {
+      {known.url("127.0.0.1", "/a"), http::kCertificateUntrusted},
+      {stranger.url("localhost", "/a"), http::kCertificateUntrusted},
+      {known.url("localhost", "/plain"), http::kUnsupportedUrl},
+  };
+  for (const auto& [address, code] : refused) {
+    EXPECT_EQ(fetch({address}).error.value_or(http::Error{}).code, code) << address.toStdString();
+  }
+  EXPECT_TRUE(server.requests().empty());
 }
 
 TEST_F(HttpClient, RefusesAHeaderThatWouldForgeAnother) {

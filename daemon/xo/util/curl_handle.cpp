@@ -28,6 +28,10 @@ CurlHandle make_curl_handle() {
   curl_easy_setopt(curl.get(), CURLOPT_PROTOCOLS_STR, "http,https");
   curl_easy_setopt(curl.get(), CURLOPT_MAXREDIRS, kMaxRedirections);
   curl_easy_setopt(curl.get(), CURLOPT_NOPROXY, hosts_without_proxy().c_str());
+  // OpenSSL's own users read this variable; libcurl by itself does not.
+  if (const char* authorities = std::getenv("SSL_CERT_FILE"); authorities && *authorities) {
+    curl_easy_setopt(curl.get(), CURLOPT_CAINFO, authorities);
+  }
   return curl;
 }
 
