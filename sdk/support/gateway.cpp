@@ -11,6 +11,7 @@
 namespace {
 
 constexpr std::chrono::seconds kNetworkTimeout{30};
+constexpr int kStatusOk = 200;
 constexpr char kNetworkErrorCode[] = "NETWORK_ERROR";
 constexpr char kBadAnswerCode[] = "BAD_RESPONSE";
 constexpr char kTryLaterMessage[] = "网络异常，请稍后重试";
@@ -30,8 +31,9 @@ KgateExtResponse responseOf(const http::Response& answer, const std::optional<ht
   const QString message = verdict.section("::", 1);
   response.error = {verdict.section("::", 0, 0), message, message};
   // A refusal in the body says more than the status that comes with it.
-  if (error && (verdict.isEmpty() || response.hasSuccessCode())) {
-    response.error = {kNetworkErrorCode, kTryLaterMessage, error->text};
+  if ((error || answer.status != kStatusOk) && (verdict.isEmpty() || response.hasSuccessCode())) {
+    response.error = {kNetworkErrorCode, kTryLaterMessage,
+                      error ? error->text : "The answer has an unexpected status"};
   } else if (verdict.isEmpty()) {
     response.error = {kBadAnswerCode, kTryLaterMessage, "The answer has no verdict"};
   }
@@ -47,7 +49,10 @@ KgateExtRequest::KgateExtRequest(const QString& apiName, const QString& apiVersi
       mHttp{.timeout = kNetworkTimeout, .followsRedirects = false} {}
 
 KgateExtRequest& KgateExtRequest::addBizParameter(const QVariant& value, const QString& key) {
-  if (!value.isNull() && !key.isEmpty()) mBizParameters.insert(key, value);
+  // A QVariant that holds the null text is not null itself.
+  const bool absent =
+      value.typeId() == QMetaType::QString ? value.toString().isNull() : value.isNull();
+  if (!absent && !key.isEmpty()) mBizParameters.insert(key, value);
   return *this;
 }
 

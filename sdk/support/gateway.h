@@ -13,7 +13,7 @@
 // The client of the API gateway. Main thread only, and all callbacks arrive there.
 //
 // A call goes to HOST/gw/API/VERSION/ with its business parameters as the JSON text "data". The
-// answer is {"ret": ["CODE::message"], "data": ...}.
+// answer is {"ret": ["CODE::message"], "data": ...}. Calls carry no signature.
 
 inline constexpr char kKgateSuccess[] = "SUCCESS";
 

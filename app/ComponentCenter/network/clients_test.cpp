@@ -315,11 +315,13 @@ TEST_F(Clients, ReadTheGatewaysVerdict) {
       {"put", json(R"({"ret":["FAIL_BUSY::later"]})"), "POST FAIL_BUSY"},
       {"get", json("<html>"), "GET BAD_RESPONSE"},
       {"get", {.body = R"({"ret":["SUCCESS::"]})", .status = 500}, "GET NETWORK_ERROR"},
+      {"get", {.body = R"({"ret":["SUCCESS::"]})", .status = 202}, "GET NETWORK_ERROR"},
   };
   for (const auto& [method, reply, expected] : cases) {
     server.serve("/gw/my.api/1.0/", reply);
     gateway.requestWithApiName(
-        "My.Api", {}, method, {{"a", "1"}}, 0, [&](auto&, auto&) { outcomes << "ok"; },
+        "My.Api", {}, method, {{"a", "1"}, {"absent", QString()}}, 0,
+        [&](auto&, auto&) { outcomes << "ok"; },
         [&](const ServiceError& error) { outcomes << error->userInfo["code"].toString(); });
     const std::string result = outcome();
     EXPECT_EQ(latest().method + ' ' + result, expected);
