@@ -101,6 +101,7 @@ inline constexpr ServiceKey kCdnSchedulingHost{"cdn_scheduling_host"};
 inline constexpr ServiceKey kTraceRouteHost{"trace_route_host"};
 // Names within the hosts that scale pictures on request, with commas between them.
 inline constexpr ServiceKey kImageHosts{"image_hosts"};
+// The built-in values below have the right form, but only a stand-in of the service accepts them.
 // The open API's client id and secret are written in Base64.
 inline constexpr ServiceKey kOpenApiClientId{"open_api_client_id", "NWQwYzdlOTFhM2I2NGYyOA=="};
 inline constexpr ServiceKey kOpenApiClientSecret{"open_api_client_secret",

@@ -10,15 +10,13 @@
 
 namespace {
 
+constexpr char kRouterPath[] = "/router/rest.json";
+
 // What stays as it is in the system block. "&" would cut the block, and "+" be read as a space.
 constexpr char kSystemBlockCharacters[] = "!$'()*,/:;=?@";
 
 QString decodedKey(const ServiceKey& key) {
   return QString::fromUtf8(QByteArray::fromBase64(serviceKey(key).toLatin1()));
-}
-
-QString routerUrl() {
-  return QString::fromStdString(AddressOf(services::kOpenApi).base) + "/router/rest.json";
 }
 
 QString serverTime() {
@@ -33,13 +31,16 @@ QString OpenapiSecret::clientId() { return decodedKey(service_keys::kOpenApiClie
 QString OpenapiSecret::clientSecret() { return decodedKey(service_keys::kOpenApiClientSecret); }
 
 V3_Param_Helper::V3_Param_Helper()
-    : url(routerUrl()),
+    : url(serviceUrl(services::kOpenApi, kRouterPath)),
       params{{"client_id", OpenapiSecret::clientId(), true},
              {"sign_method", "md5", true},
              {"version", "3.0", true},
              {"timestamp", serverTime(), true}} {}
 
-V3_Param_Helper::V3_Param_Helper(int) : url(routerUrl()), params{{"time", serverTime()}} {}
+// Its users replace the URL, so a missing address is not worth a warning.
+V3_Param_Helper::V3_Param_Helper(int)
+    : url(QString::fromStdString(AddressOf(services::kOpenApi).base + kRouterPath)),
+      params{{"time", serverTime()}} {}
 
 void V3_Param_Helper::insertParams(const QString& key, const QString& value, bool isPublic) {
   if (!value.isNull()) params.push_back({key, value, isPublic});
