@@ -18,6 +18,13 @@ QSizeF fittedSize(const QPixmap& image, const QSizeF& room, ContentGravity gravi
   return own.scaled(room, fill ? Qt::KeepAspectRatioByExpanding : Qt::KeepAspectRatio);
 }
 
+// The service was asked for pixels; a label would show each of them as a point.
+QPixmap inScreenPixels(const QImage& image) {
+  QPixmap pixmap = QPixmap::fromImage(image);
+  pixmap.setDevicePixelRatio(qMax(1.0, maxBackingScaleFactor()));
+  return pixmap;
+}
+
 }  // namespace
 
 qreal maxBackingScaleFactor() {
@@ -72,7 +79,7 @@ void obx_setResizedImageWithURL(QLabel* view, const QUrl& url, const QPixmap& pl
   if (!options.placeholderOnFailure) view->setPixmap(placeholder);
   const auto done = [=, completed = options.completed](const QImage& image,
                                                        const QByteArray& file) {
-    view->setPixmap(image.isNull() ? placeholder : QPixmap::fromImage(image));
+    view->setPixmap(image.isNull() ? placeholder : inScreenPixels(image));
     if (completed) completed(image, file);
   };
   kit::loadImage(config.resizedURL(url), load, done, options.progress);

@@ -64,7 +64,9 @@ void MVScrollView::setOuterScrollerWithPosition(ScrollerPosition position, QWidg
 
 void MVScrollView::setShowVerticalScroller(bool show) {
   mShowVerticalScroller = show;
-  if (mOuterScroller) mOuterScroller->setVisible(show);
+  if (!mOuterScroller) return;
+  mOuterScroller->setVisible(show);
+  if (show) reflectScrolledClipView();  // fades it in
 }
 
 void MVScrollView::setVisible(bool visible) {
