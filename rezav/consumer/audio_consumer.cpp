@@ -99,7 +99,7 @@ int32_t CModuleHALAudioConsumer::PerformFirstSync() {
 
 // Opening the device takes time, which must pass before the clock is set.
 void CModuleHALAudioConsumer::SyncCurrentBuffer() {
-  GetAudioOut();
+  if (mCurBuffer.GetBufferType() == ETYPE_BUFFER_DATA) GetAudioOut();
   CHALConsumer::SyncCurrentBuffer();
 }
 
@@ -170,7 +170,8 @@ int32_t CModuleHALAudioConsumer::NotifyEOS() {
   ZudLogPrint(LOG_VERBOSE, kTag, "Get EOS retcode(%d).", endCode);
   ReportEndCode(endCode);
   // Without an output there is nothing to wait for, but the film must end all the same.
-  const sp<IOutputHAL> hal = GetAudioOut();
+  // None is requested: a track that was left would take it from the one that plays.
+  const sp<IOutputHAL> hal = mpOutputs->GetModuleHal(this);
   const int64_t latency =
       ZudCheck(hal != nullptr, "CHECK (hal no NULL) failed!") ? hal->GetLatency() : 0;
   if (latency > 0) CThread::Sleep(std::chrono::milliseconds(latency));

@@ -190,6 +190,14 @@ TEST_F(Consumers, TellEachPlaylistMarkOnceThoughTheDeviceIsBusy) {
   EXPECT_EQ(Int32Of(stage.Messages(MSG_DATASOURCE_INFO).at(0), "info_extend_code"), -5);
 }
 
+TEST_F(Consumers, DoNotTakeTheSoundOutputForAMereEndOfStream) {
+  const sp<IModule> idle = AddAudio();
+  stage.Send(SCmd(CMD_BEGIN_PLAYBACK));
+  stage.Feed(EndOfStream(MEDIA_AUDIO));
+  ASSERT_TRUE(Reported(MSG_PLAYBACK_EOS));
+  EXPECT_EQ(config->GetManager<CManagerHAL>()->CheckModuleRequested(idle.get()), ME_NOT_EXIST);
+}
+
 TEST_F(Consumers, EndWhenForcedWhileTheyWait) {
   AddVideo();
   AddAudio();
