@@ -49,6 +49,7 @@ class CModuleFFMpegVideoDecoder : public CVideoDecoder {
   int64_t ConvertPts(int64_t pts) const;
   int64_t ChoosePts(const AVFrame& frame);
   int64_t ChooseDrainedPts(const AVFrame& frame) const;
+  int64_t PtsAfterLastPicture() const;
   CGBuffer MakePicture(sp<AVFrame> frame, int64_t pts, const char* step);
 
   sp<AVCodecContext> mpCodec;

@@ -170,15 +170,21 @@ int64_t CModuleFFMpegVideoDecoder::ConvertPts(int64_t pts) const {
 }
 
 int64_t CModuleFFMpegVideoDecoder::ChoosePts(const AVFrame& frame) {
-  mPtsChooser.CheckPTSMode(mCurBuffer.pts, frame.pts);
-  return mPtsChooser.TrustsDecoder(frame.pts) ? ConvertPts(frame.pts) : mCurBuffer.pts;
+  // A program stream stamps only some pictures. One is due when the packet that pushes it out is.
+  const int64_t own = frame.pts != AV_NOPTS_VALUE ? frame.pts : frame.pkt_dts;
+  if (own == AV_NOPTS_VALUE && mLastPts >= 0) return PtsAfterLastPicture();
+  mPtsChooser.CheckPTSMode(mCurBuffer.pts, own);
+  return mPtsChooser.TrustsDecoder(own) ? ConvertPts(own) : std::max<int64_t>(mCurBuffer.pts, 0);
 }
 
 // No packet comes with these. Where the container has no usable stamps, as in AVI, they follow the
 // picture before.
 int64_t CModuleFFMpegVideoDecoder::ChooseDrainedPts(const AVFrame& frame) const {
   const int64_t own = ConvertPts(frame.pts);
-  if (own > mLastPts) return own;
+  return own > mLastPts ? own : PtsAfterLastPicture();
+}
+
+int64_t CModuleFFMpegVideoDecoder::PtsAfterLastPicture() const {
   return av_sat_add64(mLastPts, mLateness.GetFrameDuration() * kTicksPerMs / 1000);
 }
 

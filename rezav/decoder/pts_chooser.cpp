@@ -1,7 +1,5 @@
 #include "rezav/decoder/pts_chooser.h"
 
-#include <algorithm>
-
 #include "osal/zud_log.h"
 #include "rezav/decoder/lateness_control.h"
 
@@ -9,8 +7,14 @@ namespace {
 constexpr const char* kTag = kFFMpegVideoDecoderTag;
 constexpr size_t kHistorySize = 30;
 
+int32_t StepsBack(const std::vector<int64_t>& history) {
+  int32_t steps = 0;
+  for (size_t i = 1; i < history.size(); ++i) steps += history[i] < history[i - 1];
+  return steps;
+}
+
 bool IsProvenOrdered(const std::vector<int64_t>& history) {
-  return history.size() == kHistorySize && std::ranges::is_sorted(history);
+  return history.size() == kHistorySize && StepsBack(history) == 0;
 }
 }  // namespace
 
@@ -35,9 +39,10 @@ PtsChooser::Mode PtsChooser::CheckPTSMode(int64_t sourcePts, int64_t decoderPts)
 }
 
 // With B-frames the source's stamps jump back and forth and belong to other pictures. So the
-// decoder's count from the first picture on, until they are seen out of order.
+// decoder's count from the first picture on, unless they are the less orderly: a splice or a
+// damaged picture puts a step back into both series.
 bool PtsChooser::TrustsDecoder(int64_t decoderPts) const {
   if (decoderPts < 0) return false;
   return mMode == MODE_FFMPEG ||
-         (mMode == MODE_UNDECIDED && std::ranges::is_sorted(mDecoderHistory));
+         (mMode == MODE_UNDECIDED && StepsBack(mDecoderHistory) <= StepsBack(mSourceHistory));
 }

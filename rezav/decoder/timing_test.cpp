@@ -68,7 +68,7 @@ TEST(PtsChooser, LocksOnTheSeriesThatIsInOrderAtTheThirtiethPicture) {
     for (int i = 0; i < 40; ++i) {
       EXPECT_EQ(chooser.CheckPTSMode(c.sourceOrdered ? i : i ^ 1, c.decoderOrdered ? i : i ^ 1),
                 i < 29 ? PtsChooser::MODE_UNDECIDED : c.mode);
-      EXPECT_EQ(chooser.TrustsDecoder(i), c.decoderOrdered || i == 0);
+      EXPECT_EQ(chooser.TrustsDecoder(i), c.decoderOrdered || !c.sourceOrdered || i == 0);
     }
     EXPECT_FALSE(chooser.TrustsDecoder(-1));
   }

@@ -75,6 +75,8 @@ const FilmCase kFilms[] = {
     {"H264InAvi", &kSoftware, Film("libx264", "avi")},
     {"H265InMkv", &kSoftware, Film("libx265", "mkv", kQuietX265)},
     {"Mpeg2InTs", &kSoftware, Film("mpeg2video", "ts", "-bf 2")},
+    {"Mpeg2InProgramStream", &kSoftware, Film("mpeg2video", "mpg", "-bf 2 -q:v 31")},
+    {"H264WithoutContainer", &kSoftware, Film("libx264", "h264")},
     {"Mpeg4InAvi", &kSoftware, Film("mpeg4", "avi", "-bf 2")},
     {"Vp9InWebm", &kSoftware, Film("libvpx-vp9", "webm", "-deadline realtime -cpu-used 8")},
     {"Av1InWebm", &kSoftware, Film("libaom-av1", "webm", "-usage realtime -cpu-used 8")},
@@ -118,6 +120,15 @@ TEST(VideoDecoder, ShowsNothingOldAfterASeekAlsoFromTheEnd) {
       EXPECT_TRUE(EndsLikeReference(rig, pictures));
     }
   }
+}
+
+TEST(VideoDecoder, KeepsPicturesInOrderWhenTimeJumpsBackSoonAfterTheStart) {
+  DecoderRig rig(Film());
+  ASSERT_TRUE(rig.Start(kSoftware));
+  rig.Feed(std::span(rig.sourcer->packets).subspan(25));
+  const std::vector<CGBuffer> pictures = rig.Decode(rig.sourcer->packets);
+  ASSERT_EQ(pictures.size(), 75u);
+  EXPECT_TRUE(AreEvenlySpaced(std::span(pictures).last(50)));
 }
 
 TEST(VideoDecoder, KeepsTheLastPicturesThroughALongWaitForRoom) {
