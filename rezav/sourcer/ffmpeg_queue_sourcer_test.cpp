@@ -54,6 +54,17 @@ TEST(FFmpegSourcer, DeliversEveryPacketInOrderAndThenTheEnd) {
   }
 }
 
+TEST(FFmpegSourcer, TellsTheShapeOfPicturesThatOnlyTheContainerKnows) {
+  SourcerRig rig;
+  ASSERT_TRUE(rig.Open(mediaFile({.seconds = 1,
+                                  .video = "libvpx-vp9",
+                                  .audio = "",
+                                  .container = "webm",
+                                  .more = "-deadline realtime -aspect 4:3"})));
+  EXPECT_EQ(rig.Ask("display aspect ratio", "width"), 4);
+  EXPECT_EQ(rig.Ask("display aspect ratio", "height"), 3);
+}
+
 TEST(FFmpegSourcer, PlaysSoundAloneAndSeeksAccuratelyInIt) {
   SourcerRig rig;
   rig.config->SetInt32("source enable accurate seek", 1);

@@ -8,6 +8,7 @@ extern "C" {
 #include "component/utils/bitstream.h"
 #include "component/utils/codec_tables.h"
 #include "osal/zud_log.h"
+#include "rezav/base/codec_context.h"
 #include "rezav/config/config.h"
 #include "rezav/module/sourcer.h"
 #include "rezav/sourcer/source_values.h"
@@ -31,8 +32,7 @@ ByteSpan ExtradataOf(const AVStream* stream) {
 int32_t HevcType(ByteSpan unit) { return unit.size() > 2 ? (unit[0] >> 1) & 0x3F : -1; }
 
 sp<AVCodecContext> ContextOf(const AVStream* stream) {
-  const sp<AVCodecContext> context(avcodec_alloc_context3(nullptr),
-                                   [](AVCodecContext* made) { avcodec_free_context(&made); });
+  const sp<AVCodecContext> context = NewCodecContext();
   if (!context || avcodec_parameters_to_context(context.get(), stream->codecpar) < 0)
     return nullptr;
   context->pkt_timebase = stream->time_base;
@@ -157,6 +157,8 @@ int32_t StreamCatalog::SetupVideo(AVFormatContext* input, AVStream* stream) {
   }
   if (stream->disposition & AV_DISPOSITION_ATTACHED_PIC) return ME_NO_MODULE;
 
+  // For many codecs only the container knows it, and where both do the container holds.
+  codec.sample_aspect_ratio = av_guess_sample_aspect_ratio(input, stream, nullptr);
   if (codec.sample_aspect_ratio.num == 0 || codec.sample_aspect_ratio.den == 0)
     codec.sample_aspect_ratio = {1, 1};
   const sp<AVCodecContext> context = ContextOf(stream);
