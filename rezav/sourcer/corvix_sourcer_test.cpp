@@ -22,12 +22,15 @@ struct Stream {
   std::atomic<int64_t> next{0};  // in samples, picture and sound in turn
   std::atomic<int32_t> rebuilds{0};
   std::atomic<int32_t> timeout{0};
+  std::atomic<bool> stall{false};  // a read does not return while it is set
+  std::atomic<bool> stalled{false};
 };
 
 struct FakeExtractor : CExtractor {
   explicit FakeExtractor(Stream& source) : stream(source) {}
 
   int32_t read(CMediaSample* sample) override {
+    EXPECT_TRUE(waitUntil([&] { return !(stream.stalled = stream.stall.load()); }));
     const int64_t time = stream.next / 2 * 40;
     if (time >= stream.lengthMs) return stream.endResult;
     if (time >= stream.availableMs) return ME_PENDING;
@@ -212,6 +215,20 @@ TEST_F(CorvixSourcer, TrimsALiveStreamInPlaceOfFallingBehind) {
   EXPECT_EQ(taken[1][0].pts, taken[0][0].pts);
 }
 
+TEST_F(CorvixSourcer, ReadsOnAfterASeekInTheBufferWhileAReadStalled) {
+  stream.availableMs = 20000;
+  ASSERT_TRUE(rig.Open("DS://1"));
+  ASSERT_TRUE(rig.AwaitBuffered(20000));
+  rig.Run();
+  stream.stall = true;
+  ASSERT_TRUE(waitUntil([&] { return stream.stalled.load(); }));
+  Query<IModuleSourcer>(rig.module.get())->SeekSource(10000 * kTicksPerMs, 0);
+  EXPECT_EQ(rig.Ask("source seek info", "seek in buffer"), 1);
+  stream.availableMs = 60000;
+  stream.stall = false;
+  EXPECT_TRUE(rig.AwaitBuffered(45000));
+}
+
 TEST_F(CorvixSourcer, ReportsWhereEachSeekHasLed) {
   stream.availableMs = stream.lengthMs = 40000;
   ASSERT_TRUE(rig.Open("DS://1"));
@@ -221,7 +238,10 @@ TEST_F(CorvixSourcer, ReportsWhereEachSeekHasLed) {
     bool accurate;
     int64_t target, first;
     bool inBuffer;
-  } cases[] = {{false, 10500, 10000, true}, {true, 21300, 21000, true}, {false, 5000, 4000, false}};
+  } cases[] = {{false, 10500, 10000, true},
+               {true, 21300, 21000, true},
+               {false, 5000, 4000, false},
+               {true, 1500, 1200, false}};
   for (size_t seeks = 0; const auto& c : cases) {
     rig.config->SetInt32("source enable accurate seek", c.accurate);
     rig.Seek(c.target);

@@ -189,7 +189,10 @@ int32_t CHalSourcerQueue::Pause(bool limitSpeed) {
   }
   SCmd pause(CMD_HAL_PAUSE);
   pause.SetNeedReply();
-  return GetCmdQueue()->SendMsgRelative(std::move(pause), kPauseWait);
+  const int32_t result = GetCmdQueue()->SendMsgRelative(std::move(pause), kPauseWait);
+  // The reader finds the pause only after the seek that was to lift it.
+  if (result == ME_TIMEOUT) Resume(false);
+  return result;
 }
 
 int32_t CHalSourcerQueue::Resume(bool limitSpeed) {
@@ -215,8 +218,8 @@ void CHalSourcerQueue::DoResume(bool limitSpeed) {
 
 void CHalSourcerQueue::QueueSample(QueuedSample sample) {
   Locked([&] {
-    if (!PassesAccurateFilter(sample)) return;
-    if (!sample.spare) PostFirstFrameMsgAfterSeek(sample);
+    // What was read before a waiting seek must not count as having reached its target.
+    if (mSeek.waiting > 0 || !PassesAccurateFilter(sample)) return;
     CheckFirstFrameTime();
     mLastQueuedPts = sample.PtsMs();
     mNetInfo.nothingQueuedYet = false;

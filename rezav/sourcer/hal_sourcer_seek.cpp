@@ -186,8 +186,12 @@ void CHalSourcerQueue::DropBeforeTarget(int64_t targetMs) {
   }
 }
 
+// Also reports where the seek has led. The pictures that only lead up to the target don't tell.
 bool CHalSourcerQueue::PassesAccurateFilter(const QueuedSample& sample) {
-  if (mSeek.inBuffer || (mSeek.videoFound && mSeek.audioFound)) return true;
+  if (mSeek.inBuffer || (mSeek.videoFound && mSeek.audioFound)) {
+    if (!sample.spare) PostFirstFrameMsgAfterSeek(sample);
+    return true;
+  }
   if (!sample.packet) return false;
   if (!IsPictureOrSound(sample)) return true;
 
