@@ -2,6 +2,7 @@
 #include <cstdio>
 #include <fstream>
 
+#include "osal/zud_log.h"
 #include "tools/cache_read/cache_read.h"
 
 int main(int argc, char** argv) {
@@ -20,6 +21,7 @@ int main(int argc, char** argv) {
     return 1;
   }
 
+  ZudLogSetOutput(0);  // the log would bury the result, and the terminal's speed be measured
   const auto start = std::chrono::steady_clock::now();
   const ReadResult result = ReadThroughCache(*request, [&out](std::span<const uint8_t> bytes) {
     return out.write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes)).good();
