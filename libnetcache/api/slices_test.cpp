@@ -258,6 +258,90 @@ TEST_F(Slices, ASilentServerIsAskedAgain) {
   EXPECT_TRUE(Stream(serve("a", {{.delay = 60s}, {.body = mSlice}})).read(kAll) == mSlice);
 }
 
+TEST_F(Slices, ASlowOneGetsMoreTimeAndAtLastAllThatItNeeds) {
+  set("complete_timeout_init", 1);
+  set("complete_timeout_max", 2);
+  Stream stream(
+      serve("a", {{.body = mSlice, .bytesPerSecond = 2000}, {.body = mSlice, .delay = 1500ms}}));
+  EXPECT_TRUE(stream.read(kAll) == mSlice);
+  EXPECT_EQ(requestsFor("a"), 2u);
+}
+
+TEST_F(Slices, AStalledReaderHasItsSliceResumed) {
+  set("first_packet_timeout", 600);
+  set("complete_timeout_init", 0);
+  Stream stream(
+      serve("a", {{.body = mSlice, .cutAfter = 5000}, {.delay = 10min}, {.body = mSlice}}));
+  EXPECT_TRUE(stream.read(kAll) == mSlice);
+  EXPECT_EQ(ranges().back(), "bytes=5000-299999");
+}
+
+TEST_F(Slices, ACancelledOneIsReadAsFarAsItCameAndDoesNotEndTheStream) {
+  const std::string url = serve("a", {{.body = mSlice, .bytesPerSecond = 2000}, {.body = mSlice}});
+  Stream stream(url, false);
+  stream.config(With("max_segment_no", 0));
+  std::string got = stream.read(100);
+  stream.config(With("action for slice id", 0, With("cancel download", 1)));
+  ASSERT_TRUE(support::waitUntil([&] {
+    char bytes[4096];
+    got.append(bytes, std::max(mvcache_read(stream.id, bytes, sizeof(bytes)), 0));
+    return !stream.heard->all(MV_NOTICE_SLICE_READ_END).empty();
+  }));
+  EXPECT_TRUE(mSlice.starts_with(got));
+  char byte = 0;
+  EXPECT_EQ(mvcache_read(stream.id, &byte, 1), MVERR_STALL);
+
+  stream.append(0, url);
+  EXPECT_TRUE(stream.read(kAll) == mSlice);
+  EXPECT_EQ(stream.error, MVERR_EOF);
+  ASSERT_TRUE(stream.awaitCompleted(2));
+  EXPECT_THAT(stream.heardValues(MV_NOTICE_COMPLETE, "dl_timeout"), ElementsAre(1, 0));
+}
+
+TEST_F(Slices, EndlessRedirectsAreTriedOnceMoreOverHttps) {
+  set("retry_times", 0);
+  Stream stream(serve("a", {{.headers = {"Location: a.ts"}, .status = 302}}));
+  EXPECT_LT(stream.error, 0);
+  const std::vector<MVMessage> tries = stream.heard->infos(MV_INFO_DOWNLOAD_URL);
+  EXPECT_EQ(tries.size(), 2u);
+  EXPECT_THAT(stream.heard->all(MV_NOTICE_SLICE_ERROR), testing::SizeIs(1));
+  MVDownloadStatInfo info;
+  mvcache_get_download_stat_info(kPlayer, info);
+  EXPECT_THAT(info.url.c_str(), testing::StartsWith("https://127.0.0.3"));
+}
+
+TEST_F(Slices, LaterOnesComeFromTheNewDomain) {
+  HttpServer other("127.0.0.4");
+  other.serve(pathOf("b"), {.body = "second"});
+  Stream stream(serve("a", {{.body = "first"}}), false);
+  const std::string domain = "127.0.0.4:" + std::to_string(other.port());
+  mvcache_config_by_player_id(kPlayer, MV_SET_SWITCH_DOMAIN, domain.c_str());
+  stream.append(1, mServer.url(pathOf("b")));
+  EXPECT_EQ(stream.read(kAll), "firstsecond");
+}
+
+TEST_F(Slices, TheClientHearsWhichAreOnDisk) {
+  set("enable_cached_duration_update", 1);
+  Stream stream(serve("1", {{.body = mSlice}}) + "&ts_seg_no=1", false);
+  const auto heardLast = [&](const std::string& list) {
+    return support::waitUntil([&] {
+      const std::vector<MVMessage> all = stream.heard->all(MV_NOTICE_CACHED_FILES);
+      return !all.empty() && all.back().stringOr("cached_files") == list;
+    });
+  };
+  ASSERT_TRUE(heardLast("1"));
+  stream.append(1, serve("2", {{.body = mSlice}}) + "&ts_seg_no=2");
+  EXPECT_TRUE(heardLast("1,2"));
+}
+
+TEST_F(Slices, ASlowTimeIsReportedWhenItIsOver) {
+  set("jitter_duration_threshold", 1);
+  set("jitter_low_threshold", 400);
+  Stream stream(serve("a", {{.body = Noise(kMiB), .delay = 2500ms, .bytesPerSecond = 200'000}}));
+  ASSERT_TRUE(support::waitUntil([&] { return !stream.heard->infos(MV_INFO_JITTER).empty(); }));
+  EXPECT_EQ(stream.heard->infos(MV_INFO_JITTER)[0].stringOr("jitter_event_ip"), "127.0.0.3");
+}
+
 TEST_F(Slices, AClosedAddressIsPassedOver) {
   serve("a", {{.body = mSlice}});
   Strategy::use({"127.0.0.2", "127.0.0.3"});

@@ -20,6 +20,7 @@ using support::HttpReply;
 using support::HttpRequest;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::StartsWith;
 
 constexpr int32_t kMiB = 1 << 20;
 constexpr int32_t kPlayer = 7;
@@ -214,8 +215,8 @@ TEST_F(WholeFile, APlayerMayLeaveASlowAddress) {
   EXPECT_TRUE(start + reader.read(mFilm.size()) == mFilm);
   ASSERT_TRUE(support::waitUntil([&] { return !reader.heard->infos(MV_INFO_SWITCH_IP).empty(); }));
   EXPECT_THAT(reader.heard->infos(MV_INFO_SWITCH_IP)[0].stringOr("switch_ip_slice_info"),
-              testing::StartsWith("isSuccess=1;beforeIP=127.0.0.4;afterIP=127.0.0.3;"
-                                  "realUseIp=127.0.0.4;bufferState=250;"));
+              StartsWith("isSuccess=1;beforeIP=127.0.0.4;afterIP=127.0.0.3;"
+                         "realUseIp=127.0.0.4;bufferState=250;"));
 }
 
 TEST_F(WholeFile, GoesThroughTheProxyAndAroundOneThatIsGone) {
@@ -235,6 +236,98 @@ TEST_F(WholeFile, GoesThroughTheProxyAndAroundOneThatIsGone) {
   proxy.reset();
   EXPECT_TRUE(reader.read(mFilm.size()) == mFilm);
   EXPECT_EQ(stops, 1);
+}
+
+TEST_F(WholeFile, TurnsToTheProxyWhenThePlayerAsksOrTheProxyHasTheFile) {
+  const std::string path = "/127.0.0.3:" + std::to_string(mServer.port()) + "/film";
+  serve("/film", {.body = mFilm, .bytesPerSecond = 30'000});
+  support::HttpServer proxy("127.0.0.1");
+  proxy.serve(path, HttpReply{.body = mFilm});
+  const std::string url = proxy.url(path + "?iscdn=p2p&corvacdn_ip=127.0.0.3");
+  static std::atomic<bool> hasFile;
+  static std::atomic<int> starts;
+  mvcache_set_pcdn_callbacks(
+      [](const char* command, const char*) { starts += command == std::string("start-load"); },
+      [](const char* key, const char*, char* answer, int32_t size) {
+        snprintf(answer, size, "%d", hasFile && key == std::string("dsize"));
+      });
+  set_property(72, "1");  // playing begins around the proxy
+
+  for (const bool has : {false, true}) {
+    hasFile = has;
+    starts = 0;
+    MVMessage options;
+    options.setInt32("first_slice", 1);
+    Reader reader(SliceUri(url + (has ? "&has" : ""), kPlayer), options);
+    const std::string start = reader.read(2000);
+    if (!has) mvcache_config_by_player_id(kPlayer, MV_SET_SWITCH_TO_P2P, nullptr);
+    EXPECT_TRUE(start + reader.read(mFilm.size()) == mFilm);
+    EXPECT_EQ(mServer.requests().size(), 1u);
+    EXPECT_EQ(starts, has ? 0 : 1);
+    EXPECT_EQ(proxy.requests().back().headers.at("range").starts_with("bytes=0-"), has);
+  }
+}
+
+TEST_F(WholeFile, AProxyThatHasRestartedGetsOneMoreTry) {
+  serve("/film", {.body = mFilm});
+  mvcache_set_pcdn_callbacks(nullptr, [](const char*, const char*, char* answer, int32_t size) {
+    snprintf(answer, size, "p2p_started");
+  });
+  Reader reader("http://127.0.0.1:1/127.0.0.3:" + std::to_string(mServer.port()) +
+                "/film?iscdn=p2p");
+  EXPECT_TRUE(reader.read(mFilm.size()) == mFilm);
+  EXPECT_EQ(reader.heard->infos(MV_INFO_DOWNLOAD_FAILED).size(), 2u);
+}
+
+TEST_F(WholeFile, EndlessRedirectsAreTriedOnceMoreOverHttps) {
+  Reader reader(serve("/loop", {.headers = {"Location: /loop"}, .status = 302}), MVMessage(), true);
+  ASSERT_TRUE(
+      support::waitUntil([&] { return reader.heard->infos(MV_INFO_DOWNLOAD_URL).size() > 1; }));
+  const std::vector<MVMessage> tries = reader.heard->infos(MV_INFO_DOWNLOAD_URL);
+  EXPECT_THAT(tries[1].stringOr("netcache_cur_download_url"), StartsWith("https://127.0.0.3"));
+}
+
+TEST_F(WholeFile, ASilentServerGetsTheTriesOfTheList) {
+  mv_set_scheduling_host("127.0.0.3");
+  set_property(1, "1,1");  // each is raised to 3 s
+  Reader reader(serve("/k", {.delay = 10min}));
+  EXPECT_EQ(reader.error, MVERR_SCHEDULER_TIMEOUT);
+  EXPECT_EQ(reader.heard->infos(MV_INFO_DOWNLOAD_URL).size(), 2u);
+}
+
+TEST_F(WholeFile, ASpeedLimitHoldsUntilItIsLiftedAndTheSlowTimeIsReported) {
+  set_property(61, "40");     // KiB per second at first
+  set_property(178, "1");     // ms that are worth a report
+  set_property(179, "2000");  // kbit/s that count as slow
+  const auto begin = std::chrono::steady_clock::now();
+  Reader reader(SliceUri(serve("/film", {.body = mFilm}), kPlayer));
+  const std::string start = reader.read(200'000);
+  EXPECT_GT(std::chrono::steady_clock::now() - begin, 1s);
+
+  const int32_t speed = 100 * kMiB;
+  ASSERT_EQ(mvcache_config_by_player_id(kPlayer, MV_SET_LIMIT_SPEED, &speed), 0);
+  EXPECT_TRUE(start + reader.read(mFilm.size()) == mFilm);
+  ASSERT_TRUE(support::waitUntil([&] { return !reader.heard->infos(MV_INFO_JITTER).empty(); }));
+  EXPECT_EQ(reader.heard->infos(MV_INFO_JITTER)[0].stringOr("jitter_event_ip"), "127.0.0.3");
+}
+
+TEST_F(WholeFile, IsWholeOnDiskWhenTheClientHearsOfItsEnd) {
+  struct Client : IMVCacheListener {
+    void notify(const MVMessage& message) override {
+      if (message.msgCode != MV_NOTICE_COMPLETE || blocks >= 0) return;
+      blocks = std::ranges::count_if(
+          std::filesystem::recursive_directory_iterator(folder),
+          [](const auto& entry) { return entry.is_regular_file() && entry.file_size() > kMiB; });
+    }
+    std::filesystem::path folder;
+    std::atomic<int64_t> blocks = -1;
+  };
+  const auto client = std::make_shared<Client>();
+  client->folder = mHome / "cache/using";
+  const std::string url = serve("/film.mp4", {.body = Noise(7 * kMiB + 5)});
+  ASSERT_EQ(mvcache_open(mvcache_create_from_uri_with_listener(url, nullptr, client), false), 0);
+  ASSERT_TRUE(support::waitUntil([&] { return client->blocks >= 0; }));
+  EXPECT_EQ(client->blocks, 8);
 }
 
 TEST_F(WholeFile, APreloadStopsAtItsAmountAndAPlayerGoesOnFromThere) {

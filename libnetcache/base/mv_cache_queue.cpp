@@ -106,6 +106,25 @@ int32_t CMVCacheQueue::readData(std::span<uint8_t> buffer) {
   return count;
 }
 
+void CMVCacheQueue::waitForData(int64_t count, std::chrono::milliseconds limit) {
+  Lock lock(mLock);
+  const int64_t wanted = std::min(count, MVBlock::kSize - mOff % MVBlock::kSize);
+  const auto lastPage = static_cast<int32_t>((mOff + wanted - 1) % MVBlock::kSize / MVS_PAGE_SIZE);
+  mDataArrived.waitRelative(lock, limit, [&] {
+    mAwaitedOff = mOff + wanted;
+    return !mBlocks.empty() && mBlocks.front()->findEmptyPage(readIndex()) > lastPage;
+  });
+  mAwaitedOff = kNobodyWaits;
+}
+
+void CMVCacheQueue::wakeReader() {
+  {
+    const std::scoped_lock lock(mLock);
+    mAwaitedOff = kNobodyWaits;
+  }
+  mDataArrived.signal();
+}
+
 int32_t CMVCacheQueue::seekTo(int64_t offset) {
   Lock lock(mLock);
   if (offset < 0) {
@@ -146,6 +165,7 @@ CMVCacheQueue::AppendResult CMVCacheQueue::appendBlock(const MVBlockRef& block) 
     kLog.log(LOG_INFO, "mId[%d], mTailBid changing, from %d to %d", mId, mTailBid, mTailBid + 1);
     ++mTailBid;
     mBlocks.push_back(block);
+    mDataArrived.signal();
     kLog.trace("mId[%d], mTailBid[%d], newbid[%d]", mId, mTailBid, block->id);
     return kAppended;
   }

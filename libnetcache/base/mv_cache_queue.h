@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <deque>
 #include <mutex>
@@ -7,6 +9,7 @@
 
 #include "extcache/memory_block.h"
 #include "libnetcache/tools/mv_cache_config.h"
+#include "libnetcache/tools/mv_condition.h"
 #include "libnetcache/tools/mv_message.h"
 
 class IMVLoadController;
@@ -43,10 +46,17 @@ class CMVCacheQueue {
   // Up to the end of the current page; 0 when that hasn't arrived. When the queue is empty, it
   // waits for the controller to handle MV_LOAD_APPEND_DATA.
   int32_t readData(std::span<uint8_t> buffer);
+  // After a read of nothing. Rests until `count` bytes or the rest of the block have arrived; when
+  // the time is over, whatever has.
+  void waitForData(int64_t count, std::chrono::milliseconds limit);
   // Drops the blocks before the offset. -1 when it can't be served: then `recycle` and `initQueue`.
   int32_t seekTo(int64_t offset);
 
   AppendResult appendBlock(const MVBlockRef& block);
+  // The transfer has written its pages up to this offset. Cheap enough to follow each page.
+  void onWritten(int64_t offset) {
+    if (offset >= mAwaitedOff.load(std::memory_order_relaxed)) wakeReader();
+  }
   // Around a seek, so that no block of the old position gets in.
   void stopAppends();
   void allowAppends();
@@ -56,7 +66,10 @@ class CMVCacheQueue {
  private:
   using Lock = std::unique_lock<std::mutex>;
 
+  static constexpr int64_t kNobodyWaits = INT64_MAX;
+
   void updateWaterMarks();
+  void wakeReader();
   // These need mLock; those that take it may let go of it.
   int32_t readIndex() const;
   bool askForBlock(Lock& lock);
@@ -64,7 +77,11 @@ class CMVCacheQueue {
   void adjustController(Lock& lock);
   void popFront();
 
-  mutable std::mutex mLock;  // guards all others
+  // Apart in the processor's cache: for each page the transfer reads one, the reader takes the
+  // other.
+  alignas(64) std::atomic<int64_t> mAwaitedOff{kNobodyWaits};
+  alignas(64) mutable std::mutex mLock;  // guards the rest
+  MVCondition mDataArrived;
   std::deque<MVBlockRef> mBlocks;
   MVSource* mOwner;
   IMVLoadController* mController = nullptr;

@@ -2,10 +2,13 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "libnetcache/base/test_doubles.h"
 #include "libnetcache/tools/mv_callbacks.h"
 
 namespace {
+using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::IsEmpty;
 constexpr int64_t kMiB = MVBlock::kSize;
@@ -56,6 +59,17 @@ TEST_F(CacheQueue, IsReadPageByPageAndAsksForMore) {
   filling->writePage(std::vector<uint8_t>(1024, 4), 0);
   EXPECT_EQ(mQueue->readData(mBuffer), 1024);
   EXPECT_EQ(mBuffer[0], 4);
+}
+
+TEST_F(CacheQueue, WakesItsReaderWhenTheBytesOrTheEndOfTheBlockHaveCome) {
+  mQueue->initQueue(kMiB - 2000);
+  const MVBlockRef filling = block(0, 0, MVBlock::kPages - 1);
+  mQueue->appendBlock(filling);
+  const auto reader = std::async(std::launch::async, [this] { mQueue->waitForData(5000, 60s); });
+  EXPECT_EQ(reader.wait_for(50ms), std::future_status::timeout);
+  filling->writePage(std::vector<uint8_t>(MVS_PAGE_SIZE), MVBlock::kPages - 1);
+  mQueue->onWritten(kMiB);
+  EXPECT_EQ(reader.wait_for(30s), std::future_status::ready);
 }
 
 TEST_F(CacheQueue, TakesOnlyTheNextBlockAndCorrectsTheControllerOnce) {

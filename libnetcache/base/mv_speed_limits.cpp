@@ -34,19 +34,21 @@ MVSpeedLimits MVSpeedLimits::forQuality(const MVCacheConfig& config, int32_t hd,
           speed("speedMinPreload")};
 }
 
-MVSpeedLimit MVSpeedLimits::choose(int32_t limitSpeed, int32_t type, const CacheLogger& log) const {
+MVSpeedLimit MVSpeedLimits::choose(int32_t limitSpeed, int32_t type, int32_t playerId,
+                                   const CacheLogger& log) const {
   MVSpeedLimit limit;
   if (limitSpeed > 0) {
     limit = {.enable = true, .max = limitSpeed};
   } else if (type == MV_LIMIT_PLAYING) {
     limit = {minPlay > 0 && maxPlay > 0, PositiveOr(minPlay, kMinPlay),
              PositiveOr(maxPlay, kMaxPlay), false};
-    log.log(LOG_INFO, " NETCACHE_PLAYING_LIMIT_SPEED[%d] (%d-%d)", type, limit.min, limit.max);
+    log.log(LOG_INFO, " NETCACHE_PLAYING_LIMIT_SPEED[%d] (%d-%d)", playerId, limit.min, limit.max);
   } else if (type == MV_LIMIT_PRELOADING) {
     limit = {true, PositiveOr(minPreload, kMinPreload), PositiveOr(maxPreload, kMaxPreload), true};
-    log.log(LOG_INFO, " NETCACHE_PRELOAD_LIMIT_SPEED [%d] (%d-%d)", type, limit.min, limit.max);
+    log.log(LOG_INFO, " NETCACHE_PRELOAD_LIMIT_SPEED [%d] (%d-%d)", playerId, limit.min, limit.max);
   } else {
-    log.log(LOG_INFO, " NOT SHOULD BE HERE LIMIT SPEED [%d] (%d-%d)", type, limit.min, limit.max);
+    log.log(LOG_INFO, " NOT SHOULD BE HERE LIMIT SPEED [%d] (%d-%d)", playerId, limit.min,
+            limit.max);
   }
   log.log(LOG_INFO, "config download speed, enable(%d), speedMin(%d), speedMax(%d)", limit.enable,
           limit.min, limit.max);

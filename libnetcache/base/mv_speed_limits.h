@@ -22,7 +22,8 @@ struct MVSpeedLimits {
   static MVSpeedLimits forQuality(const MVCacheConfig& config, int32_t hd, const CacheLogger& log);
 
   // A positive `limitSpeed`, the player's own, comes before all others.
-  MVSpeedLimit choose(int32_t limitSpeed, int32_t type, const CacheLogger& log) const;
+  MVSpeedLimit choose(int32_t limitSpeed, int32_t type, int32_t playerId,
+                      const CacheLogger& log) const;
 
   int32_t maxPlay = 0;
   int32_t minPlay = 0;

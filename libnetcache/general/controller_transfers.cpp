@@ -210,7 +210,8 @@ void CMVGeneralLoadController::reportAddress(const std::string& address) {
 }
 
 void CMVGeneralLoadController::applySpeedLimits() {
-  const MVSpeedLimit limit = mSpeedLimits.choose(mLimitSpeed, mLimitSpeedType, kSliceLog);
+  const MVSpeedLimit limit =
+      mSpeedLimits.choose(mLimitSpeed, mLimitSpeedType, playerId(), kSliceLog);
   for (const MVSliceRef& unit : tasks()) {
     if (unit->status == MVSliceUnit::kDownloading)
       mTaskManager.configDownloadSpeed(unit->sliceId, limit);

@@ -175,12 +175,12 @@ class CMVGeneralLoadController : public MVWorkerController {
   std::atomic<int64_t> mDataSizeLoadExt{0};  // bytes of the slices that wait on disk
   std::atomic<bool> mIsLive{false};
   std::atomic<bool> mNoVid{false};  // nothing tells this stream from others: the disk isn't used
-  SharedText mHost;
-  SharedText mDomainNameAfterNetChanged;
-  SharedText mHttpDnsList;
-  SharedText mProxyIps;  // for the proxy to ask
-  SharedText mUsedIpsText;
-  SharedText mStreamType;
+  MVSharedText mHost;
+  MVSharedText mDomainNameAfterNetChanged;
+  MVSharedText mHttpDnsList;
+  MVSharedText mProxyIps;  // for the proxy to ask
+  MVSharedText mUsedIpsText;
+  MVSharedText mStreamType;
   AddressSwitch mSwitch;
   SliceSpeedMeter mMeter;
 

@@ -30,6 +30,7 @@ bool SlicePayload::allocate(int64_t size) {
   }
   mProgress.size = size;
   mProgress.allocated = mProgress.sized = true;
+  mArrived.signal();
   return true;
 }
 
@@ -50,6 +51,7 @@ SlicePayload::Write SlicePayload::append(std::span<const uint8_t> bytes) {
     return Write::kNoMemory;
   }
   mProgress.downloaded = end;
+  if (hasAwaited()) mArrived.signal();
   return Write::kDone;
 }
 
@@ -58,11 +60,13 @@ void SlicePayload::adopt(std::vector<uint8_t> whole) {
   mBytes = std::move(whole);
   const int64_t size = std::ssize(mBytes);
   mProgress = {.size = size, .downloaded = size, .allocated = true, .sized = true};
+  mArrived.signal();
 }
 
 void SlicePayload::endEarly() {
   const std::scoped_lock lock(mLock);
   mProgress.endedEarly = true;
+  mArrived.signal();
 }
 
 void SlicePayload::freeBytes() {
@@ -75,6 +79,17 @@ void SlicePayload::clear() {
   const std::scoped_lock lock(mLock);
   mBytes = std::vector<uint8_t>();
   mProgress = {.size = 0};
+}
+
+void SlicePayload::waitFor(int64_t downloaded, std::chrono::milliseconds limit) {
+  std::unique_lock lock(mLock);
+  mAwaited = downloaded;
+  mArrived.waitRelative(lock, limit, [this] { return hasAwaited(); });
+}
+
+bool SlicePayload::hasAwaited() const {
+  return mProgress.downloaded >= mAwaited || mProgress.endedEarly ||
+         (mProgress.sized && mProgress.isWhole());
 }
 
 int32_t SlicePayload::copy(int64_t position, std::span<uint8_t> buffer) const {

@@ -1,31 +1,16 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <mutex>
 #include <span>
 #include <string>
-#include <utility>
 #include <vector>
 
+#include "libnetcache/tools/mv_condition.h"
 #include "libnetcache/tools/mv_message.h"
-
-// A text that one thread writes while others read.
-class SharedText {
- public:
-  void set(std::string text) {
-    const std::scoped_lock lock(mLock);
-    mText = std::move(text);
-  }
-  std::string get() const {
-    const std::scoped_lock lock(mLock);
-    return mText;
-  }
-
- private:
-  mutable std::mutex mLock;
-  std::string mText;
-};
+#include "libnetcache/tools/mv_shared_text.h"
 
 // The bytes of a slice. One thread at a time adds them, and the reader follows right behind.
 class SlicePayload {
@@ -57,6 +42,8 @@ class SlicePayload {
   void freeBytes();
   void clear();
 
+  // Until there are so many bytes, no more will come, or the time is over. One thread.
+  void waitFor(int64_t downloaded, std::chrono::milliseconds limit);
   // The number of bytes copied.
   int32_t copy(int64_t position, std::span<uint8_t> buffer) const;
   // Only while nothing is added.
@@ -65,7 +52,12 @@ class SlicePayload {
   const void* address() const { return bytes().data(); }
 
  private:
+  // Needs mLock.
+  bool hasAwaited() const;
+
   mutable std::mutex mLock;  // guards all others
+  MVCondition mArrived;
+  int64_t mAwaited = 0;  // bytes
   Progress mProgress;
   std::vector<uint8_t> mBytes;
 };
@@ -90,12 +82,12 @@ struct MVSliceUnit : MVRefBase {
   // Decided by the appended URL alone: no redirect can turn a slice into a local file.
   bool isLocal = false;
 
-  SharedText url;          // follows redirects
-  SharedText downloadUrl;  // of the latest transfer
-  SharedText candidateIp;  // to connect to, or connected to
-  SharedText redirectIp;
-  SharedText via;
-  SharedText xCache;
+  MVSharedText url;          // follows redirects
+  MVSharedText downloadUrl;  // of the latest transfer
+  MVSharedText candidateIp;  // to connect to, or connected to
+  MVSharedText redirectIp;
+  MVSharedText via;
+  MVSharedText xCache;
   std::atomic<bool> useRedirectIp{false};
 
   std::atomic<Status> status{kWaiting};

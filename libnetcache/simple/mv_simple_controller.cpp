@@ -23,6 +23,7 @@ CMVSimpleController::CMVSimpleController(MVCacheContextRef context, int32_t play
       mProtoInfoUploadOn(mContext->config.getInt32("tcp_proto_info_upload_on", 0) != 0),
       mId(playerId),
       mLimitSpeed(mContext->initialSpeed(playerId)),
+      mSaver(mContext->storage),
       mMeter(mContext->config),
       mAddresses(mContext->config) {
   const MVCacheConfig& settings = mContext->config;
@@ -173,6 +174,7 @@ int32_t CMVSimpleController::dispatch(MVMessage& message) {
       break;
     case MV_LOAD_RELEASE:
       stopDownload();
+      mSaver.flush();
       quitLoop();
       break;
     case MV_LOAD_SEEK:
@@ -214,6 +216,7 @@ int32_t CMVSimpleController::dispatch(MVMessage& message) {
       takeUrl(message.stringOr("url"));
       break;
     case MV_NOTICE_COMPLETE:
+      mSaver.flush();  // whoever hears of it may want the file from the disk
       message.setDouble("download_speed", mMeter.figures().averageKbps());
       notify(message);
       break;

@@ -16,6 +16,7 @@
 #include "libnetcache/download/response_headers.h"
 #include "libnetcache/simple/address_rotation.h"
 #include "libnetcache/simple/address_switch.h"
+#include "libnetcache/simple/block_saver.h"
 #include "libnetcache/simple/block_window.h"
 #include "libnetcache/simple/open_timeouts.h"
 #include "libnetcache/simple/transfer_meter.h"
@@ -161,7 +162,7 @@ class CMVSimpleController final : public MVWorkerController {
   int32_t writeData(const MVTransferInfo& info, std::span<const uint8_t> data) override;
   bool fitsFile(int64_t offset, int32_t size) const;
   MVBlock* blockToWrite(int32_t bid);
-  void saveBlock(const MVBlock& block);
+  void saveBlock(MVBlockRef block);
   MVMessageRef transferMessage(int32_t code) const;
   void postFact(int32_t code, const char* key, int32_t value);
   void postFact(int32_t code, const char* key, std::string_view text);
@@ -216,6 +217,7 @@ class CMVSimpleController final : public MVWorkerController {
   MVSharedText mHttpDnsResult;
   MVSharedText mVia;
   BlockWindow mBlocks;
+  BlockSaver mSaver;
   TransferMeter mMeter;
   AddressSwitch mSwitch;
 

@@ -66,6 +66,8 @@ void CMVSimpleController::doSeek(int64_t offset) {
     stopDownload();
     mBlocks.clear();
   }
+  // What lies behind is looked for on disk.
+  if (offset < mStartOff) mSaver.flush();
   mBlocks.moveTo(BlockOf(offset));
   kSimpleLog.log(LOG_INFO,
                  "mStartOff changing: from %ld, to %ld, mNextLoadBid[%d], buffer size[%d]",

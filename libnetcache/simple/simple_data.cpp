@@ -192,11 +192,12 @@ int32_t CMVSimpleController::writeData(const MVTransferInfo&, std::span<const ui
   if (offset < mTransfer.range.end || block->findEmptyPage(page) == page)
     block->writePage(data, page);
   mWriteoff.store(offset + size, std::memory_order_release);
+  mCacheQueue.onWritten(offset + size);
 
   const bool isLastPage = page == MVBlock::kPages - 1 || offset + size >= mFileSize;
   if (!isLastPage || block->findEmptyPage(0) <= page || mIsHls) return 0;
   kSimpleLog.log(LOG_INFO, "save block to storage, bid(%d)", block->id);
-  saveBlock(*block);
+  saveBlock(mTransfer.block);
   postFact(MV_LOAD_APPEND_DATA, "append_data_remove_pause", 0);
   return 0;
 }
@@ -227,8 +228,8 @@ MVBlock* CMVSimpleController::blockToWrite(int32_t bid) {
   return nullptr;
 }
 
-void CMVSimpleController::saveBlock(const MVBlock& block) {
-  mContext->storage.saveBlock(mFileId.get(), block.id, block, mImportentLevel, OffsetOf(block.id));
+void CMVSimpleController::saveBlock(MVBlockRef block) {
+  mSaver.save({mFileId.get(), std::move(block), mImportentLevel});
 }
 
 MVMessageRef CMVSimpleController::transferMessage(int32_t code) const {

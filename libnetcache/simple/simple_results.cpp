@@ -73,6 +73,7 @@ void CMVSimpleController::parseP2PIpFormVia(MVMessage& message) {
 // The server's file isn't the one of which the reader or the disk has a part.
 void CMVSimpleController::onOtherFile(int64_t size) {
   kSimpleLog.report(LOG_ERROR, mId, "file size changed from %ld to %ld", mFileSize.load(), size);
+  mSaver.flush();
   mContext->preloadStorage.cleanFile(mFileId.get());
   mContext->storage.cleanFile(mFileId.get());
   failForGood(MVERR_SIZE);
@@ -110,7 +111,8 @@ void CMVSimpleController::onDownloadEnd(const MVMessage& message) {
   if (mPreloadSize > 0) {
     const int32_t bid = BlockOf(mWriteoff);
     kSimpleLog.log(LOG_INFO, "save preload block to storage, bid(%d)", bid);
-    if (const MVBlockRef block = mBlocks.getBlock(bid)) saveBlock(*block);
+    if (MVBlockRef block = mBlocks.getBlock(bid)) saveBlock(std::move(block));
+    mSaver.flush();  // the next transfer goes on in this block
     mState = LOAD_MANAGER_STATE_BUFFERFULL;
     return notify(MVMessage(MV_NOTICE_BUFFER_FULL));
   }

@@ -214,7 +214,7 @@ void CMVSimpleController::doConfigDownloadSpeed() {
   std::unique_lock lock(mSpeedLimitsLock);
   const MVSpeedLimits limits = mSpeedLimits;
   lock.unlock();
-  const MVSpeedLimit limit = limits.choose(limitSpeed, type, kSimpleLog);
+  const MVSpeedLimit limit = limits.choose(limitSpeed, type, mId, kSimpleLog);
   if (limitSpeed <= 0 && type == MV_LIMIT_PLAYING) removePendding(false);
   DL_SetDownloadSpeed(mCurrentNode.get(), limit.enable, limit.min, limit.max, limit.adaptive);
 }

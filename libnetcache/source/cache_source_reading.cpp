@@ -88,7 +88,7 @@ int32_t CMVCacheSource::readQueued(Opening& open, std::span<uint8_t> buffer) {
     }
     if (mv_steady_us() >= endUs) break;
     watchStall(open);
-    std::this_thread::sleep_for(kPollInterval);
+    open.queue->waitForData(std::ssize(buffer) - got, kPollInterval);
   }
   return got;
 }

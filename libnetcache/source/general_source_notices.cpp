@@ -98,7 +98,10 @@ void CMVGeneralSource::onReadEnd(const MVMessage& message) {
   // A single slice never leaves the queue: there, an empty one means that it hasn't begun.
   if (mSettings.singleSlice ? !queueIsEmpty : sliceId >= 0) {
     mReadChunkId = sliceId;
-    const bool isLast = mSettings.maxSegmentNo < 0 || sliceId >= mSettings.maxSegmentNo;
+    // One that was cut short is appended again, and the stream goes on with that.
+    const bool comesAgain = message.int32Or("dl_timeout", 0) == 1;
+    const bool isLast =
+        mSettings.maxSegmentNo < 0 || (sliceId >= mSettings.maxSegmentNo && !comesAgain);
     if (isLast && !mSettings.live && mError == 0) {
       kGeneralLog.log(LOG_INFO, "touch eof, maxSegNum: %d, mReadChunkId: %d",
                       mSettings.maxSegmentNo, mReadChunkId);

@@ -47,7 +47,7 @@ int32_t CMVGeneralCacheQueue::initQueue(int64_t) {
 void CMVGeneralCacheQueue::recycle() {
   const std::scoped_lock lock(mLock);
   mChunks.clear();
-  mFrontBegun = false;
+  mFrontBegun = mStaysAtEnd = false;
   mQueueMemorySize = 0;
   mLatestId = -1;
 }
@@ -58,6 +58,18 @@ int32_t CMVGeneralCacheQueue::readData(std::span<uint8_t> buffer) {
     if (!finishChunk(*chunk)) break;
   }
   return 0;
+}
+
+void CMVGeneralCacheQueue::waitForData(int64_t count, std::chrono::milliseconds limit) {
+  std::unique_lock lock(mLock);
+  if (mChunks.empty() || mStaysAtEnd) {
+    mChunkAdded.waitRelative(lock, limit);
+    return;
+  }
+  const MVSliceRef chunk = mChunks.front();
+  lock.unlock();
+  const int64_t wanted = chunk->completeBeforeRead ? INT32_MAX : count;
+  chunk->payload.waitFor(std::min(chunk->readPosition.load(), INT64_MAX - wanted) + wanted, limit);
 }
 
 MVSliceRef CMVGeneralCacheQueue::currentChunk(bool follows) {
@@ -120,6 +132,7 @@ bool CMVGeneralCacheQueue::finishChunk(const MVSliceUnit& chunk) {
   // One that was cut short is expected again, under the same id.
   if (!progress.endedEarly) mLatestId = chunk.sliceId;
   const bool leaves = !mSingleSlice && !mChunks.empty();
+  mStaysAtEnd = !leaves;
   if (leaves) {
     if (progress.sized) mQueueMemorySize -= progress.size;
     mChunks.pop_front();
@@ -128,6 +141,7 @@ bool CMVGeneralCacheQueue::finishChunk(const MVSliceUnit& chunk) {
   lock.unlock();
 
   MVMessage end = SliceNotice(MV_NOTICE_SLICE_READ_END, chunk.sliceId);
+  if (leaves && chunk.timedOut) end.setInt32("dl_timeout", 1);
   mListener.notify(end);
   return leaves;
 }
@@ -157,6 +171,7 @@ void CMVGeneralCacheQueue::addChunk(MVSliceRef chunk) {
   const std::scoped_lock lock(mLock);
   chunk->readPosition = std::exchange(mStartOffset, 0);
   mChunks.push_back(std::move(chunk));
+  mChunkAdded.signal();
 }
 
 void CMVGeneralCacheQueue::seekInSlice(int64_t offset) {
@@ -170,6 +185,7 @@ void CMVGeneralCacheQueue::seekInSlice(int64_t offset) {
   const SlicePayload::Progress progress = mChunks.front()->payload.progress();
   if (progress.sized) offset = std::min(offset, progress.size);
   mChunks.front()->readPosition = offset;
+  mStaysAtEnd = false;
   kLog.log(LOG_INFO, "Queue seek to %" PRId64, offset);
 }
 

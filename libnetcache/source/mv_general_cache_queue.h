@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <deque>
 #include <mutex>
@@ -10,6 +11,7 @@
 #include "libnetcache/base/mv_cache_context.h"
 #include "libnetcache/base/mv_listener.h"
 #include "libnetcache/general/mv_slice_unit.h"
+#include "libnetcache/tools/mv_condition.h"
 
 // The slices that lie before a segment source's reader, in order; they may still be filling. One
 // thread reads; any may make the other calls. The listener hears, on the reader's thread and
@@ -24,6 +26,9 @@ class CMVGeneralCacheQueue : public IMVSliceQueue {
   int32_t initQueue(int64_t offset);
   // From one slice only; 0 when nothing can be read now.
   int32_t readData(std::span<uint8_t> buffer);
+  // After a read of nothing. Rests until `count` bytes, the slice's end or the first slice have
+  // arrived, or the time is over.
+  void waitForData(int64_t count, std::chrono::milliseconds limit);
   // Moves nothing: a single slice is sought with "seek_off".
   int64_t seekTo(int64_t offset) const { return offset; }
   // Drops all slices.
@@ -57,7 +62,9 @@ class CMVGeneralCacheQueue : public IMVSliceQueue {
   IMVLoadListener& mListener;
 
   mutable std::mutex mLock;  // guards the rest
+  MVCondition mChunkAdded;
   std::deque<MVSliceRef> mChunks;
+  bool mStaysAtEnd = false;  // of the single slice
   bool mFrontBegun = false;  // the listener knows that the reader is in the first slice
   int32_t mLatestId = -1;    // of the last slice that was read to its end
   int64_t mStartOffset = 0;  // of a seek that came before the single slice

@@ -2,9 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "libnetcache/tools/mv_callbacks.h"
 
 namespace {
+using namespace std::chrono_literals;
 constexpr int64_t kMiB = 1 << 20;
 
 class SliceQueue : public testing::Test, IMVLoadListener {
@@ -59,6 +62,16 @@ TEST_F(SliceQueue, ASliceThatMustBeWholeGivesNothingOfItsPart) {
   EXPECT_EQ(read(), 0);
   part->payload.endEarly();
   EXPECT_EQ(read(), 30);
+}
+
+TEST_F(SliceQueue, WakesItsReaderWhenTheBytesOrTheEndOfTheSliceHaveCome) {
+  const MVSliceRef slice = add(1, 100, 0);
+  for (const int64_t wanted : {50, 5000}) {
+    const auto reader = std::async(std::launch::async, [&] { mQueue.waitForData(wanted, 60s); });
+    EXPECT_EQ(reader.wait_for(50ms), std::future_status::timeout);
+    slice->payload.append(std::vector<uint8_t>(50));
+    EXPECT_EQ(reader.wait_for(30s), std::future_status::ready);
+  }
 }
 
 TEST_F(SliceQueue, CountsItsMemoryAndLimitsItByWhatIsFree) {

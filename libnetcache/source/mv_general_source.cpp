@@ -150,9 +150,8 @@ int32_t CMVGeneralSource::read(std::span<uint8_t> buffer) {
       if (mError == MVERR_EOF) error = MVERR_EOF;
       if (error < 0) break;
       watchStall(*running);
-      std::unique_lock lock(mLock);
-      if (mLoader != running) break;
-      mChanged.waitRelative(lock, 10ms);
+      if (loader() != running) break;
+      running->queue.waitForData(std::ssize(buffer.subspan(got)), 10ms);
     }
     if (mv_steady_us() - startUs > mReadTimeMs * kUsPerMs) break;
   }

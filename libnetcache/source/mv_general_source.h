@@ -13,7 +13,8 @@
 
 // A stream that comes as slices: the first is the source's URL, further ones are appended through
 // `config` ("append_new_url"). A reader gets their bytes one after another, and MVERR_EOF behind
-// slice "max_segment_no". Its size is that of the latest slice, and only a source of one single
+// slice "max_segment_no"; when that ran out of time or was cancelled, the client must append it
+// again. Its size is that of the latest slice, and only a source of one single
 // slice can seek.
 class CMVGeneralSource : public MVSource {
  public:
