@@ -193,6 +193,8 @@ void CMVSimpleController::retry() {
     mP2pSwitchToCdn = true;
     mP2pEnabled = false;
   }
+  // The switch leads around the proxy for as long as it is gone. It keeps its turn for afterwards.
+  if (currUrlType() == MV_URL_P2P && mP2pSwitchToCdn) mAddresses.startOver();
   kSimpleLog.report(LOG_INFO, mId,
                     "Download Error, Should Retry, Change State to IDLE, error code: %d",
                     mError.load());
