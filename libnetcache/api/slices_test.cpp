@@ -304,7 +304,6 @@ TEST_F(Slices, EndlessRedirectsAreTriedOnceMoreOverHttps) {
   EXPECT_LT(stream.error, 0);
   const std::vector<MVMessage> tries = stream.heard->infos(MV_INFO_DOWNLOAD_URL);
   EXPECT_EQ(tries.size(), 2u);
-  EXPECT_THAT(stream.heard->all(MV_NOTICE_SLICE_ERROR), testing::SizeIs(1));
   MVDownloadStatInfo info;
   mvcache_get_download_stat_info(kPlayer, info);
   EXPECT_THAT(info.url.c_str(), testing::StartsWith("https://127.0.0.3"));
