@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
@@ -6,6 +7,7 @@
 #include <boost/thread/thread_only.hpp>
 #include <csignal>
 #include <fstream>
+#include <future>
 
 #include "daemon/mxget/merge/big_endian.h"
 #include "daemon/mxget/merge/encrypt_header.h"
@@ -16,6 +18,7 @@
 #include "tests/support/damage.h"
 #include "tests/support/media_file.h"
 #include "tests/support/temp_folder.h"
+#include "tests/support/wait_until.h"
 
 namespace mxget {
 namespace {
@@ -200,6 +203,24 @@ TEST_F(Merge, ASingleSegmentIsCopied) {
   ASSERT_EQ(merge(), kMergeDone);
   EXPECT_TRUE(merged() == media);
   EXPECT_EQ(segments_left(), 0u);
+}
+
+// A video is deleted during its copy, and added again.
+TEST_F(Merge, ACopySparesANewFileInItsSegmentsPlace) {
+  download(kFlv, 10);
+  // The lease holds the copy up when it has found the old file.
+  std::signal(SIGIO, SIG_IGN);
+  file_handle leased(std::fopen(mFiles.at(0).c_str(), "re"));
+  if (fcntl(fileno(leased.get()), F_SETLEASE, F_WRLCK) != 0) GTEST_SKIP() << "no leases here";
+  auto copy = std::async(std::launch::async, [this] {
+    return fake_merge(mFiles, mFolder / "tmp", mFolder / "film", true, kFlvMediaKind);
+  });
+  EXPECT_TRUE(
+      support::waitUntil([&] { return fcntl(fileno(leased.get()), F_GETLEASE) != F_WRLCK; }));
+  set_media(mFiles[0], "new");
+  leased.reset();
+  EXPECT_EQ(copy.get(), kMergeDone);
+  EXPECT_EQ(segments_left(), 1u);
 }
 
 TEST_F(Merge, ADamagedSegmentFailsTheMergeAndAllSegmentsStay) {

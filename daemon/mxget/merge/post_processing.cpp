@@ -1,5 +1,7 @@
 #include "daemon/mxget/merge/post_processing.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
@@ -46,9 +48,18 @@ bool holds_flv(const std::string& path, int64_t offset) {
   return signature == "FLV";
 }
 
+file_handle open_input(const std::string& path) {
+  return file_handle(std::fopen(path.c_str(), "rbe"));
+}
+
+bool still_names(const std::string& path, const file_handle& file) {
+  struct stat named = {}, opened = {};
+  return stat(path.c_str(), &named) == 0 && fstat(fileno(file.get()), &opened) == 0 &&
+         named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
+}
+
 // Appends what stands behind `offset` in a file, which must be something, and closes the output.
-bool copy_and_close(const std::string& path, int64_t offset, output_file& output) {
-  const file_handle input(std::fopen(path.c_str(), "rbe"));
+bool copy_and_close(const file_handle& input, int64_t offset, output_file& output) {
   if (!input || fseeko(input.get(), offset, SEEK_SET) != 0) return false;
   std::vector<char> buffer(kCopyChunk);
   bool copied = false;
@@ -138,10 +149,13 @@ int fake_merge(const std::vector<std::string>& files, const std::string& tmp,
   if (files.empty()) return kMergeFailed;
   partial_file merged(tmp);
   output_file output(tmp);
-  if (!copy_and_close(files.front(), kSwapHeadSize, output)) return kMergeCopyFailed;
+  file_handle segment = open_input(files.front());
+  if (!copy_and_close(segment, kSwapHeadSize, output)) return kMergeCopyFailed;
 
   merged.keep();
-  std::ranges::for_each(files, filesystem_remove);
+  // The video may have been deleted and added again meanwhile: then the file is the new task's.
+  if (still_names(files.front(), segment)) std::ranges::for_each(files, filesystem_remove);
+  segment.reset();  // frees its room on the disk for the wrapping
   return store(tmp, dest, wrap, type);
 }
 
@@ -149,7 +163,7 @@ int encryptFile(const std::string& source, const std::string& dest, uint32_t typ
   const std::string wrapped = source + ".enc";
   const partial_file unless_moved(wrapped);
   output_file output(wrapped);
-  if (!write_encrypt_file_header(output, type) || !copy_and_close(source, 0, output) ||
+  if (!write_encrypt_file_header(output, type) || !copy_and_close(open_input(source), 0, output) ||
       move_file(wrapped, dest) != kMergeDone) {
     return kMergeNotStored;
   }
