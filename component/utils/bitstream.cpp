@@ -84,6 +84,23 @@ bool AppendSets(std::vector<uint8_t>& out, ByteReader& record, size_t countSize,
   return true;
 }
 
+// Is shown the bytes one by one. The byte that breaks a match does not begin the next.
+class StartCodeMatcher {
+ public:
+  explicit StartCodeMatcher(int32_t form) : mZeros(form == START_CODE_FOUR_BYTES ? 3 : 2) {}
+
+  // The beginning of the code that ends with this byte, or null.
+  const uint8_t* Match(const uint8_t* byte) {
+    if (mMatched == mZeros && *byte == 1) return byte - mZeros;
+    mMatched = mMatched < mZeros && *byte == 0 ? mMatched + 1 : 0;
+    return nullptr;
+  }
+
+ private:
+  const int mZeros;
+  int mMatched = 0;
+};
+
 // Notes one unit of a sample. True when the answer is settled.
 bool ExamineUnit(uint8_t header, int32_t* nalType, int32_t* answer) {
   *nalType = TypeOf(header);
@@ -99,19 +116,20 @@ const uint8_t* FindStartCode(const uint8_t* begin, const uint8_t* end, int32_t f
     ZudLogPrint(LOG_ERROR, kNoTag, "not supported es type.\n");
     return end;
   }
-  const int zeros = form == START_CODE_FOUR_BYTES ? 3 : 2;
-  int matched = 0;
-  for (const uint8_t* at = begin; end - at > 1; ++at) {
-    if (matched == zeros && *at == 1) return at - zeros;
-    matched = matched < zeros && *at == 0 ? matched + 1 : 0;
-  }
+  StartCodeMatcher matcher(form);
+  for (const uint8_t* at = begin; end - at > 1; ++at)
+    if (const uint8_t* code = matcher.Match(at)) return code;
   return end;
 }
 
+// Both forms in one pass: a search for a form that the data lacks would run to its end each time.
 const uint8_t* FindNextStartCode(const uint8_t* begin, const uint8_t* end) {
-  const uint8_t* four = FindStartCode(begin, end, START_CODE_FOUR_BYTES);
-  const uint8_t* limit = four == end ? end : four + std::size(kStartCode);
-  return std::min(four, FindStartCode(begin, limit, START_CODE_THREE_BYTES));
+  StartCodeMatcher four(START_CODE_FOUR_BYTES), three(START_CODE_THREE_BYTES);
+  for (const uint8_t* at = begin; end - at > 1; ++at) {
+    if (const uint8_t* code = four.Match(at)) return code;
+    if (const uint8_t* code = three.Match(at)) return code;
+  }
+  return end;
 }
 
 bool IsAnnexBStart(ByteSpan data) {

@@ -49,6 +49,15 @@ TEST(Bitstream, FindsStartCodesThatSomethingFollows) {
   }
 }
 
+// Searched anew for each unit, these four megabytes would take an hour.
+TEST(Bitstream, WalksAMillionTinyUnitsInOnePass) {
+  constexpr size_t kUnits = 1000000;
+  Bytes sample;
+  for (size_t i = 0; i < kUnits; ++i) sample.insert(sample.end(), {0, 0, 1, 0x41});
+  EXPECT_EQ(SplitAnnexB(sample).size(), kUnits);
+  EXPECT_FALSE(HasIDRFrame(sample));
+}
+
 TEST(Bitstream, TellsWhatASampleHolds) {
   const struct {
     const char* sample;
