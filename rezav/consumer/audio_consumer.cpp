@@ -122,13 +122,15 @@ int32_t CModuleHALAudioConsumer::ProcessCurrentBuffer() {
 }
 
 int32_t CModuleHALAudioConsumer::OutputBuffer() {
+  // Once, and before a speed changes the length: the sum is a time of the film.
+  if (!mCurBuffer.GetMarker())
+    mPositionBase += AudioFrameDuration90k(mCurBuffer.GetContent<AVFrame>());
   const sp<IOutputHAL> hal = GetAudioOut();
   const bool found = ZudCheck(hal != nullptr, "CHECK (hal no NULL) failed!");
   const int32_t result = found ? hal->OutputBuffer(mCurBuffer) : ME_FAILED;
+  mCurBuffer.SetMarker(true);
   const AVFrame* frame = mCurBuffer.GetContent<AVFrame>();
-  if (result == ME_MORE || !frame) return result;
-  mPositionBase += AudioFrameDuration90k(frame);
-  if (mpDumpWriter) WriteSamples(*mpDumpWriter, *frame);
+  if (mpDumpWriter && frame && result != ME_MORE) WriteSamples(*mpDumpWriter, *frame);
   return result;
 }
 
@@ -199,6 +201,7 @@ void CModuleHALAudioConsumer::DoFlush() {
 void CModuleHALAudioConsumer::DoStop() {
   LogStep("DoStop", "enter");
   CHALConsumer::DoStop();
+  mpOutputs->ForgetModule(this);  // the output is closed: another run must ask for it anew
   LogStep("DoStop", "eXit");
 }
 

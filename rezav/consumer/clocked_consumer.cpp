@@ -206,7 +206,8 @@ void CClockedConsumer::DoClockNotify(const SCmd& cmd) {
   for (int32_t found = ME_MORE; found == ME_MORE;) {
     found = RemoveFromSyncQueue(mCurBuffer, now);
     if (found == ME_NOT_NOW) break;
-    found == ME_MORE&& mRole.skipsOverdue ? ReturnBuffer() : ProcessHeldBuffer();
+    const bool overtaken = found == ME_MORE && mRole.skipsOverdue;
+    overtaken ? ReturnBuffer() : ProcessHeldBuffer();
   }
   mCurBuffer = std::move(inHand);
 

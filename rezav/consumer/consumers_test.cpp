@@ -126,6 +126,36 @@ TEST_F(Consumers, KeepAPictureThatIsSecondsOffAndObeyMeanwhile) {
   EXPECT_TRUE(waitUntil([&] { return ShownMs().size() == 2; }));
 }
 
+TEST_F(Consumers, PacePicturesOfAnUnknownRate) {
+  stage.Add(CModuleHALVideoConsumer::kEntry, MEDIA_VIDEO, {0, 1});
+  stage.observer->SyncTime(0);
+  stage.Send(SCmd(CMD_DIS_FIRSTSYNC));
+  for (int i = 0; i <= 12; ++i) FeedPicture(i * 40 * kTicksPerMs);
+  ASSERT_TRUE(waitUntil([&] { return !ShownMs().empty() && ShownMs().back() == 480; }));
+  EXPECT_GE(stage.Pictures().back().clockMs, 400);
+}
+
+TEST_F(Consumers, ReportPicturesThatStayBehindTheClock) {
+  AddVideo();
+  stage.clock->Pause();
+  stage.observer->SyncTime(kTicksPerSecond);
+  stage.Send(SCmd(CMD_DIS_FIRSTSYNC));
+  for (int i = 0; i < 100; ++i) FeedPicture(i);
+  ASSERT_TRUE(Reported(MSG_AVSYNC_DETECT));
+  EXPECT_EQ(Int32Of(stage.Messages(MSG_AVSYNC_DETECT)[0], "av_sync_info_type"), 1);
+}
+
+TEST_F(Consumers, PlaySoundAgainWhenRunAfterAStop) {
+  AddAudio();
+  FeedSound(1);
+  Begin();
+  ASSERT_TRUE(Reported(MSG_PLAYBACK_EOS));
+  for (const CommandCode code : {CMD_FLUSH, CMD_MODULE_STOP, CMD_RUN}) stage.Send(SCmd(code));
+  FeedSound(20);
+  ASSERT_TRUE(Reported(MSG_PLAYBACK_EOS, 2));
+  EXPECT_GT(std::ssize(Heard()), 10 * kSamples);
+}
+
 TEST_F(Consumers, DropPicturesAroundAnAccurateSeekAndSyncAnew) {
   constexpr int64_t kTarget = 900000;
   AddVideo();
@@ -216,11 +246,20 @@ TEST_P(ConsumersAtSpeed, PlayForTheRightTimeAtTheSamePitch) {
   Query<IConfigManager>(config.get())->SetComponentManager(components);
   components->ConfigureAudioComponents();
   components->SetAudioSpeed(1, GetParam());
-  AddAudio();
+  const sp<IModule> audio = AddAudio();
   const int chunks = 70 * GetParam();
   FeedSound(chunks);
   Begin();
   ASSERT_TRUE(Reported(MSG_PLAYBACK_EOS));
+
+  auto* outputs = Query<IConfigHAL>(config.get());
+  outputs->SetConsumerFlag(ECONFIG_CONSUMER_POSITION_BY_TIME);
+  AMessage query;
+  int64_t position = 0;
+  query.setInt64("current position", position);
+  audio->QueryModuleInfo(&query);
+  query.findInt64("current position", &position);
+  EXPECT_EQ(position - outputs->GetFirstPts(), chunks * kSamples * kTicksPerSecond / Tone().rate);
 
   const std::vector<int16_t> heard = Heard();
   EXPECT_NEAR(heard.size() / 44100.0, 1.5, 0.4);

@@ -31,6 +31,8 @@ constexpr int64_t kMaxBeforeTarget = 300 * kTicksPerMs;
 constexpr int64_t kMaxAfterTarget = 9 * kTicksPerSecond;
 constexpr int32_t kOpenFailuresPerReport = 126;
 constexpr int kMaxSpeedTerm = 1000;
+// For a film that tells none: without a rate, no picture would wait for its time.
+constexpr ZudRational kAssumedFrameRate{25, 1};
 constexpr int32_t kDropMaskRenderAll = 2;
 }  // namespace
 
@@ -53,6 +55,7 @@ int32_t CModuleHALVideoConsumer::Construct() {
     NotifyInfoCode(kInfoSetupFailed);
     return error;
   }
+  SetPaceRate();
   if (ZudLogGetConfig().dumpOption == "yuv") {
     ZudLogPrint(LOG_ALWAYS, kTag, "CModuleHALVideoConsumer should dump video yuv data.");
     OpenDumpFile("v.yuv");
@@ -225,7 +228,8 @@ int32_t CModuleHALVideoConsumer::Pace(int64_t now) {
   // The rate control waits in real time; the film's passes at the speed.
   const int64_t realLead =
       av_rescale(av_sat_sub64(mCurBuffer.pts, now), mPacedSpeed.den, mPacedSpeed.num);
-  const int32_t verdict = mpRateControl->GetReport(0, realLead, mbMainConsumer).result;
+  TimeRateControl::Report report = mpRateControl->GetReport(0, realLead, mbMainConsumer);
+  if (report.message.code == MSG_AVSYNC_DETECT) NotifyEngine(std::move(report.message));
 
   const int64_t diff = av_sat_sub64(now, mCurBuffer.pts);
   if (diff >= mMaxUnsyncInterval || diff <= -mMaxUnsyncInterval) {
@@ -235,7 +239,7 @@ int32_t CModuleHALVideoConsumer::Pace(int64_t now) {
   ZudLogPrint(LOG_VERBOSE, kTag, "video pts and stc(90KHZ) : %ld, %ld, diff : %ld, sleep:%ld",
               mCurBuffer.pts, now, diff,
               std::chrono::duration_cast<Ticks>(Clock::now() - start).count());
-  return verdict;
+  return report.result;
 }
 
 // Without sound, the frame rate alone sets the pace.
@@ -244,8 +248,13 @@ void CModuleHALVideoConsumer::FollowSpeed() {
   if (speed.num <= 0 || speed.den <= 0 || av_cmp_q(speed, {mPacedSpeed.num, mPacedSpeed.den}) == 0)
     return;
   mPacedSpeed = {speed.num, speed.den};
-  const ZudRational own = Description()->codec.frameRate;
-  const AVRational rate = av_mul_q({own.num, own.den}, speed);
+  SetPaceRate();
+}
+
+void CModuleHALVideoConsumer::SetPaceRate() {
+  ZudRational own = Description()->codec.frameRate;
+  if (own.num <= 0 || own.den <= 0) own = kAssumedFrameRate;
+  const AVRational rate = av_mul_q({own.num, own.den}, {mPacedSpeed.num, mPacedSpeed.den});
   mpRateControl->SetRate({rate.num, rate.den});
 }
 

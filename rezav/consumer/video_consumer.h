@@ -41,6 +41,7 @@ class CModuleHALVideoConsumer : public CHALConsumer {
   // Sleeps until the picture's time, and returns the rate control's verdict.
   int32_t Pace(int64_t now);
   void FollowSpeed();
+  void SetPaceRate();
   void DumpPicture();
   int32_t Render(int32_t announcedFrame);
 

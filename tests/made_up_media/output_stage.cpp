@@ -20,9 +20,8 @@ class IdleDecoder : public CActiveDecoder {
 
  private:
   const MediaType mType;
-  VideoTrackInfo mVideo{
-      .codec = {.width = OutputStage::kWidth, .height = OutputStage::kHeight, .frameRate = {25, 1}},
-      .dec_process = {.omx_pixfmt = 19}};
+  VideoTrackInfo mVideo{.codec = {.width = OutputStage::kWidth, .height = OutputStage::kHeight},
+                        .dec_process = {.omx_pixfmt = 19}};
   AudioTrackInfo mAudio;
 };
 
@@ -63,9 +62,10 @@ void* OutputStage::QueryInterface(const InterfaceId& id) {
   return Answer<IMsgSink, IEngineMsgSink>(this, id);
 }
 
-sp<IModule> OutputStage::Add(const SModuleRegEntry& entry, MediaType type) {
+sp<IModule> OutputStage::Add(const SModuleRegEntry& entry, MediaType type, ZudRational frameRate) {
   ModuleRequest request{.owner = this, .config = mpConfig, .mediaType = type};
   request.upstream = CreateModule<IdleDecoder>(request);
+  Query<IModuleDecoder>(request.upstream.get())->GetCurVideoInfo()->codec.frameRate = frameRate;
   mpManagerModules->AddModule(this, request.upstream);
   mpManagerModules->BindModuleOutputPipe(request.upstream.get(), type);
   mPipes[type] = mpManagerPipes->GetModuleOutputPipe(request.upstream.get(), type);

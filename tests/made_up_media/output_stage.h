@@ -34,7 +34,7 @@ class OutputStage : public CActiveFilter, public IEngineMsgSink {
   int32_t MsgProc(SMsg& msg) override;
 
   // Makes a consumer, joins it to the clock and runs it. Sound leads.
-  sp<IModule> Add(const SModuleRegEntry& entry, MediaType type);
+  sp<IModule> Add(const SModuleRegEntry& entry, MediaType type, ZudRational frameRate = {25, 1});
   void Feed(CGBuffer buffer);
   // To every consumer.
   void Send(const SCmd& cmd);
