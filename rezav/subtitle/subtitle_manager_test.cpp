@@ -94,6 +94,12 @@ class Subtitles : public testing::Test {
     return Texts().at(number - 1);
   }
 
+  // Those that wait for their time.
+  int32_t HeldTexts() const {
+    const sp<IModule> consumer = modules->FindModule(KIND_CONSUMER, MEDIA_SUBTITLE);
+    return dynamic_cast<CModuleConsumer&>(*consumer).GetSyncQueueSize();
+  }
+
   // How many opaque pixels of this colour the layer shows now.
   int Pixels(int32_t layer, uint32_t rgb) const {
     const OverlayPicture picture = stage.Overlay(layer);
@@ -159,9 +165,7 @@ TEST_F(Subtitles, FollowTheOffsetAndTheSwitch) {
 
   manager->SwitchSubtitle(0);
   Seek(150);
-  const sp<IModule> consumer = modules->FindModule(KIND_CONSUMER, MEDIA_SUBTITLE);
-  const auto& held = dynamic_cast<CModuleConsumer&>(*consumer);
-  ASSERT_TRUE(waitUntil([&] { return held.GetSyncQueueSize() == 1; }));
+  ASSERT_TRUE(waitUntil([&] { return HeldTexts() == 1; }));
   manager->SwitchSubtitle(1);
   SetClock(250);
   EXPECT_THAT(AwaitText(2).line, HasSubstr("Four"));
@@ -177,6 +181,18 @@ TEST_F(Subtitles, PlayOnAfterAFailedSwitchAndChangeWithAGoodOne) {
   manager->LoadSubtitleUrl(0, File("c.srt", "1\n00:03:20,000 --> 00:03:25,000\nDrei\n\n").c_str());
   SetClock(200);
   EXPECT_THAT(AwaitText(2).line, HasSubstr("Drei"));
+}
+
+TEST_F(Subtitles, ThatAreLiveAreDroppedWhenMinutesAhead) {
+  SourceContext* source = Query<IConfigEnvContext>(config.get())->GetSourceContext();
+  source->options.setInt32("datasource_live_type", 1);
+  SetClock(90);
+  Play({File("a.srt", kSrt)});
+  SetClock(100);
+  EXPECT_THAT(AwaitText(1).line, HasSubstr("One"));
+  const auto heldAll = [&] { return HeldTexts() > 1; };
+  EXPECT_FALSE(waitUntil(heldAll, std::chrono::milliseconds(300))) << "the third is too far off";
+  EXPECT_TRUE(waitUntil([&] { return HeldTexts() == 1; }));
 }
 
 TEST_F(Subtitles, ThatCannotBeReadLeaveNothingBehind) {
@@ -221,6 +237,12 @@ TEST_F(Subtitles, OfTheFilmTakeOverAndLeaveItsSourcerWhenTheyGo) {
   film->SendModuleCmd(SCmd(CMD_RUN), true);
   SetClock(100);
   EXPECT_THAT(AwaitText(1).line, HasSubstr("Grün"));
+
+  manager->SelectSubtitleTrack(choice);
+  EXPECT_THAT(AwaitText(2).line, HasSubstr("One")) << "the file is back";
+  choice.param.setInt32("extra", 0);
+  manager->SelectSubtitleTrack(choice);
+  EXPECT_EQ(Query<CPipeAble>(film.get())->GetOutputPipes(MEDIA_ANY).size(), 1u);
 
   manager->RemoveSubtitlePipeline();
   EXPECT_EQ(modules->FindModule(KIND_SOURCER, MEDIA_SUBTITLE), film);
