@@ -155,6 +155,24 @@ TEST_F(AudioOut, HoldsTenChunksAndFlushesFive) {
   EXPECT_EQ(hal->OutputBuffer(next), ME_OK);
 }
 
+TEST_F(AudioOut, TellsWhatIsHeardByAllThatLiesBeforeTheLastChunk) {
+  constexpr int64_t kChunkTicks = kSamplesPerFrame * kTicksPerSecond / 48000;
+  constexpr int64_t kLastPts = 900000;
+  Open();
+  hal->Pause();
+  Feed({}, 7);
+  CGBuffer last = Chunk({}, 7);
+  last.pts = kLastPts;
+  ASSERT_EQ(hal->OutputBuffer(last), ME_OK);
+  EXPECT_EQ(hal->GetHeardTime(1), kLastPts - 7 * kChunkTicks);
+  EXPECT_EQ(hal->GetHeardTime(2), kLastPts - 14 * kChunkTicks);
+
+  hal->Flush();
+  EXPECT_EQ(hal->GetHeardTime(1), std::nullopt);
+  ASSERT_EQ(hal->OutputBuffer(last), ME_OK);
+  EXPECT_EQ(hal->GetHeardTime(1), kLastPts - 5 * kChunkTicks);
+}
+
 TEST_F(AudioOut, PassesABufferThroughTheComponentsOnceThoughItIsOfferedTwice) {
   struct Counter : CObject, IAudioProcessor {
     int32_t ProcessAudio(CGBuffer&) override { return ++buffers, ME_OK; }
