@@ -180,9 +180,11 @@ void FilmPlayer::OnReport(const SMsg& report) {
     case MSG_PLAYBACK_PREPARED:
       return mListener.OnPrepared();
     case MSG_PLAYBACK_EOS:
-      if (mReadError == 0) return mListener.OnEnd("");
-      return mListener.OnEnd("it breaks off before its end (error " + std::to_string(mReadError) +
-                             ")");
+      return mListener.OnEnd(EndFailure());
+    case MSG_FIRST_FRAME:
+    case MSG_SEEK_COMPLETE:
+      mbEndIsPlausible = true;
+      return;
     case MSG_STATISTICS_ERROR:
       return mListener.OnEnd(PrepareFailure(report.param));
     case MSG_ACODEC_ERROR:
@@ -203,6 +205,12 @@ void FilmPlayer::OnInfo(const AMessage& items) {
           code != AVERROR_EOF)
         mReadError = code;
   }
+}
+
+std::string FilmPlayer::EndFailure() const {
+  if (const int32_t code = mReadError)
+    return "it breaks off before its end (error " + std::to_string(code) + ")";
+  return mbEndIsPlausible ? "" : "it is damaged: it ends before it begins";
 }
 
 std::string FilmPlayer::PrepareFailure(const AMessage& items) const {

@@ -59,7 +59,8 @@ class FilmPlayer {
   void SetVolume(float volume);
   // Tracks of each kind count from 0.
   bool SelectAudioTrack(int32_t track);
-  // One of the film's own, in place of all that was shown. Does not wait.
+  // One of the film's own, in place of all that was shown. Does not wait: MSG_STATISTICS_SUBTITLE
+  // tells that it was found.
   void SelectSubtitleTrack(int32_t track);
   void ShowSubtitles(bool shown);
 
@@ -81,6 +82,7 @@ class FilmPlayer {
   static void OnRenderEvent(void* self, int event, void* record);
   void OnReport(const SMsg& report);
   void OnInfo(const AMessage& items);
+  std::string EndFailure() const;
   std::string PrepareFailure(const AMessage& items) const;
 
   const Film mFilm;
@@ -89,5 +91,6 @@ class FilmPlayer {
   std::atomic<int64_t> mTargetMs{kNoTarget};
   std::atomic<bool> mbTargetSought{false};  // the next begin is that of the target
   std::atomic<int32_t> mReadError{0};
-  Owned<IPlaybackEngine> mpEngine;  // the last member: it reports until it is gone
+  std::atomic<bool> mbEndIsPlausible{false};  // something was played, or skipped
+  Owned<IPlaybackEngine> mpEngine;            // the last member: it reports until it is gone
 };

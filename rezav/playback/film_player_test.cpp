@@ -22,6 +22,8 @@ using support::waitUntil;
 namespace {
 class FilmPlayerTest : public testing::Test, private FilmListener {
  protected:
+  void TearDown() override { mPlayer = nullptr; }  // while its listener is whole
+
   void Open(Film film) { mPlayer = FilmPlayer::Open(std::move(film), *this); }
 
   [[nodiscard]] bool Play(Film film) {

@@ -11,6 +11,7 @@ using namespace std::chrono_literals;
 
 namespace {
 constexpr FilmTime kLookInterval = 10ms;
+constexpr FilmTime kReportDelay = 2s;
 
 // Does at their times what a viewer would do.
 class Viewer {
@@ -66,10 +67,21 @@ class Viewer {
                 "there is no audio track " + std::to_string(action.track));
         break;
       case Action::kSubtitle:
-        mPlayer.SelectSubtitleTrack(action.track);
+        Require(SelectSubtitles(action.track, before),
+                "there is no subtitle track " + std::to_string(action.track));
         break;
     }
     return mRecorder.WaitFor(0s);
+  }
+
+  // The engine reports a success only, soon after it has served the command.
+  bool SelectSubtitles(int32_t track, const Progress& before) {
+    mPlayer.SelectSubtitleTrack(track);
+    mPlayer.Engine().ResponseAck();
+    const auto loaded = [&](const Progress& now) {
+      return now.subtitleSources > before.subtitleSources;
+    };
+    return loaded(mRecorder.WaitFor(kReportDelay, loaded));
   }
 
   // An action that the film's end has overtaken is no failure.

@@ -4,6 +4,7 @@
 
 #include <cstring>
 #include <fstream>
+#include <numeric>
 #include <random>
 #include <sstream>
 
@@ -257,6 +258,21 @@ TEST_F(PlayMedia, APauseLosesNothingAndTheGivenLengthEndsTheFilm) {
   EXPECT_THAT(Codes({4}), IsEmpty());
 }
 
+TEST_F(PlayMedia, BeepsComeASecondApart) {
+  ExpectPlays({"--sound", "sound", mediaFile({.seconds = 5, .marks = true})});
+  const Sound sound = ReadSound();
+  std::vector<double> beeps;
+  for (size_t i = 0; i < sound.samples.size(); ++i) {
+    const double time = static_cast<double>(i) / sound.rate;
+    if (sound.samples[i] > 5000 && (beeps.empty() || time > beeps.back() + 0.8))
+      beeps.push_back(time);
+  }
+  ASSERT_THAT(beeps, SizeIs(5));
+  std::adjacent_difference(beeps.begin(), beeps.end(), beeps.begin());
+  // Gaps can only lengthen the others.
+  EXPECT_NEAR(*std::min_element(beeps.begin() + 1, beeps.end()), 1, 0.03);
+}
+
 TEST_F(PlayMedia, SpeedChangesTheSoundsLengthButNotItsPitch) {
   for (const double speed : {2.0, 0.5}) {
     ExpectPlays({"--speed", std::to_string(speed), "--sound", "sound", mediaFile({.seconds = 2})});
@@ -333,6 +349,8 @@ TEST_F(PlayMedia, WhatCannotBePlayedEndsWithOneLine) {
   Write("empty.mp4", "");
   Write("text.mp4", "This is no film.");
   Write("cut.mp4", film.substr(0, film.size() / 2));
+  const std::string indexFirst = Bytes(mediaFile({.seconds = 4, .more = "-movflags faststart"}));
+  Write("head.mp4", indexFirst.substr(0, indexFirst.find("mdat") + 1000));
   Write("only.srt", kSrt);
   FFmpeg("-i '" + mediaFile().string() + "' -c copy -bsf:v noise=amount=2 noise.mp4");
   const struct {
@@ -344,6 +362,8 @@ TEST_F(PlayMedia, WhatCannotBePlayedEndsWithOneLine) {
       {{"empty.mp4"}, "damaged", "302 statis_error_prepared_malformed=1"},
       {{"text.mp4"}, "damaged", "302 statis_error_prepared_malformed=1"},
       {{"cut.mp4"}, "damaged", "302 statis_error_prepared_malformed=1"},
+      {{"head.mp4"}, "damaged", "report 4"},
+      {{"--at", "0", "subtitle:0", mediaFile({.seconds = 20})}, "no subtitle track 0", nullptr},
       {{"only.srt"}, "neither pictures nor sound", "302 statis_error_prepared_unsupported=1"},
       {{"noise.mp4"}, "pictures are damaged", "info_code=13100"},
       {{"--subtitle", "missing.srt", mediaFile()}, "missing.srt", nullptr},

@@ -50,9 +50,9 @@ Progress Recorder::WaitUntil(const Condition& reached) {
   return mProgress;
 }
 
-Progress Recorder::WaitFor(FilmTime time) {
+Progress Recorder::WaitFor(FilmTime time, const Condition& reached) {
   std::unique_lock lock(mLock);
-  mChanged.wait_for(lock, time, [&] { return mProgress.over; });
+  mChanged.wait_for(lock, time, [&] { return mProgress.over || reached(mProgress); });
   return mProgress;
 }
 
@@ -77,6 +77,8 @@ void Recorder::OnReport(const SMsg& report) {
   fprintf(mpReports, "%s\n", ReportLine(report).c_str());
   fflush(mpReports);
   if (report.code == MSG_BEGIN_PLAYBACK) Change([](Progress& progress) { ++progress.begins; });
+  if (report.code == MSG_STATISTICS_SUBTITLE)
+    Change([](Progress& progress) { ++progress.subtitleSources; });
   // The speed component hands all sound on at 44.1 kHz.
   if (report.code == MSG_STATISTICS_PREPARED && mpSound) mpSound->SetRate(SampleRateOf(report));
   if (const auto text = TextLine(report); text && mTexts.is_open()) mTexts << *text << std::endl;

@@ -12,7 +12,8 @@
 // How far the film has got.
 struct Progress {
   bool prepared = false;
-  int32_t begins = 0;  // one after the start and after each seek
+  int32_t begins = 0;           // one after the start and after each seek
+  int32_t subtitleSources = 0;  // that were loaded
   bool over = false;
   std::string failure{};
 };
@@ -28,7 +29,7 @@ class Recorder final : public FilmListener {
 
   // Each also returns when the film is over.
   Progress WaitUntil(const Condition& reached);
-  Progress WaitFor(FilmTime time);
+  Progress WaitFor(FilmTime time, const Condition& reached = &Progress::over);
 
  private:
   void OnPrepared() override;
