@@ -17,6 +17,12 @@ using support::mediaFile;
 using support::MediaOptions;
 using namespace testing;
 
+namespace support {
+void PrintTo(const MediaOptions& film, std::ostream* out) {
+  *out << film.video << "+" << film.audio;
+}
+}  // namespace support
+
 namespace {
 using Lines = std::vector<std::string>;
 
