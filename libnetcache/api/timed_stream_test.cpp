@@ -1,4 +1,4 @@
-// Playlists over HTTP, as a player reads them. RTMP needs a server: see bench/timed_stream.sh.
+// Playlists over HTTP, as a player reads them.
 
 #include <gmock/gmock.h>
 
