@@ -125,6 +125,8 @@ int32_t PreloadManager::addPreloadTaskWithHeader(const std::string& url, const c
 
 // -1 also when the content has a source already: that one is looked after.
 int32_t PreloadManager::makeSource(const std::string& url, int64_t size, bool isSegment) {
+  // The cache would take such a source for a player's, and never let us release it.
+  if (size < 1) return -1;
   const std::string uri = MVSchemeParser::encode(
       url, {{"ads", "0"}, {"playerid", std::to_string(MV_PLAYER_PRELOAD)}, {"sliceid", "0"}});
   MVMessage options;

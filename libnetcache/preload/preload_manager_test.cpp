@@ -110,6 +110,12 @@ TEST_F(FeedPreloads, DoNotMistakeANewSourceForAFinishedOneWithItsId) {
   EXPECT_TRUE(become("CDEF"));
 }
 
+TEST_F(FeedPreloads, RefuseToLoadNothing) {
+  EXPECT_EQ(mCache.addPreloadTask(urlOf('a'), 0), -1);
+  EXPECT_EQ(mPreloads->addPreloadTaskWithHeader(urlOf('a'), "preload_size=x"), -1);
+  EXPECT_EQ(mCache.getSource(0), nullptr);
+}
+
 TEST(SegmentAt, FindsTheSegmentOfASecond) {
   const std::string list =
       "#EXTM3U\n#EXT-X-TARGETDURATION:10\n#EXTINF:10.9,\na.ts\n#EXTINF:10,\nb.ts\n#EXT-X-ENDLIST\n";
