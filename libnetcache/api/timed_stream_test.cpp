@@ -2,9 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <thread>
 
 #include "libnetcache/api/test_fixture.h"
+#include "libnetcache/tools/mv_actions_client.h"
 
 namespace {
 using namespace std::chrono_literals;
@@ -14,6 +16,7 @@ using testing::HasSubstr;
 constexpr int32_t kRetryTimes = 309;  // properties
 constexpr int32_t kConnectTimeout = 310;
 constexpr int32_t kQueueMib = 10;
+constexpr int32_t kProtoInfoUpload = 480;
 
 class TimedStream : public CacheOverHttp {
  protected:
@@ -99,6 +102,48 @@ TEST_F(TimedStream, GoesAroundAProxyThatIsGone) {
   const std::string port = std::to_string(mServer.port());
   Reader reader("http://127.0.0.1:1/127.0.0.3:" + port + "/list.m3u8?iscdn=p2p");
   EXPECT_TRUE(readAll(reader) == mText);
+}
+
+TEST_F(TimedStream, GivesAProxyThatIsBackOneMoreChance) {
+  static std::atomic<int> questions;
+  questions = 0;
+  mvcache_set_pcdn_callbacks(nullptr, [](const char*, const char*, char* answer, int32_t size) {
+    ++questions;
+    snprintf(answer, size, "p2p_started");
+  });
+  serve("/list.m3u8", {.body = mText});
+  const std::string port = std::to_string(mServer.port());
+  Reader reader("http://127.0.0.1:1/127.0.0.3:" + port + "/list.m3u8?iscdn=p2p");
+  EXPECT_TRUE(readAll(reader) == mText);
+  EXPECT_EQ(questions, 1);
+}
+
+TEST_F(TimedStream, TriesHttpsAfterEndlessRedirects) {
+  const std::string url = serve("/a.m3u8", {.headers = {"Location: /a.m3u8"}, .status = 302});
+  static std::atomic<bool> askedForHttps;
+  askedForHttps = false;
+  mvplog_set_callback(nullptr, [](void*, const char* line) {
+    if (strstr(line, "url[https://127.0.0.3:")) askedForHttps = true;
+  });
+  const int32_t id = mvcache_create_from_uri(url, nullptr);
+  mvcache_open(id, true);
+  EXPECT_TRUE(support::waitUntil([] { return askedForHttps.load(); }));
+  mvcache_release(id, 0);
+}
+
+TEST_F(TimedStream, TellsTheServerOfTheNetworkWhenAskedTo) {
+  struct Client : MVEmptyActionsClient {
+    std::string GetNetInfo() override { return "wifi"; }
+  };
+  mv_set_actions_client_maker([] { return std::unique_ptr<IMVActionsClient>(new Client); });
+  const std::string url = serve("/list.m3u8", {.body = mText});
+  for (const char* upload : {"0", "1"}) {
+    set_property(kProtoInfoUpload, upload);
+    Reader reader(url);
+  }
+  mv_set_actions_client_maker(nullptr);
+  EXPECT_FALSE(mServer.requests().at(0).headers.contains("ruv-x-proto-info"));
+  EXPECT_EQ(mServer.requests().at(1).headers.at("ruv-x-proto-info"), "wifi");
 }
 
 TEST_F(TimedStream, AsksAgainWhenNothingComes) {

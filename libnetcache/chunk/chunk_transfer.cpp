@@ -29,6 +29,7 @@ void CMVSimpleChunkController::startDownload() {
   const State before = mState;
   if (before == DOWNLOADING) return kChunkLog.report(LOG_ALWAYS, mId, "invalid state");
 
+  followQueue();
   returnToRestartedProxy();
   const std::string known = mUrl.get();
   std::string url = applyAddresses(mP2pSwitchToCdn ? toCdnUrl(known) : known);
@@ -51,6 +52,15 @@ void CMVSimpleChunkController::startDownload() {
   kChunkLog.log(LOG_INFO, "[%d]Change State from %d to DOWNLOADING", mId, before);
   kChunkLog.log(LOG_INFO, "start download: mId:%d, handle: %p, %ld, url: %s", mId,
                 static_cast<void*>(mHandle.get()), startTs, known.c_str());
+}
+
+// What lay in an emptied queue has reached nobody. A reader who has got nothing yet needs a first
+// start: only that brings the FLV header and the codecs' configuration.
+void CMVSimpleChunkController::followQueue() {
+  const int64_t generation = mQueue.generation();
+  if (std::exchange(mGeneration, generation) == generation) return;
+  mRepeats = {};
+  if (!mQueue.wasRead()) mStartTs = mStream = mChunkIndex = -1;
 }
 
 void CMVSimpleChunkController::returnToRestartedProxy() {
@@ -88,8 +98,6 @@ DL_Strings CMVSimpleChunkController::requestHeaders() {
 }
 
 void CMVSimpleChunkController::beginTransfer(const std::string& url) {
-  const int64_t generation = mQueue.generation();
-  if (std::exchange(mGeneration, generation) != generation) mRepeats = {};
   mRepeats.beginTry();
   mHeaders = ResponseHeaders(url);
   mAdvanced = false;

@@ -235,6 +235,7 @@ int32_t CMVSimpleChunkController::doSeek(const MVMessage& message) {
   // A retry may have slipped in since the source emptied the queue.
   mQueue.recycle();
   stopDownload();
+  followQueue();
   mStartTs = timestamp;
   mStream = -1;
   startDownload();

@@ -66,6 +66,7 @@ class CMVSimpleChunkController final : public MVWorkerController {
 
   // chunk_transfer.cpp: starting on the worker, receiving on the transfer's thread
   void startDownload();
+  void followQueue();
   void beginTransfer(const std::string& url);
   void endTransfer();
   DL_Strings requestHeaders();

@@ -35,7 +35,7 @@ void CMVChunkQueue::config(const MVMessage& marks) {
 int32_t CMVChunkQueue::initQueue(int64_t offset) {
   const int64_t usableKb = mvcache_get_free_memory_kb() * mMemFreeUseRate / 100;
   std::unique_lock lock(mLock);
-  mAbort = false;
+  mAbort = mWasRead = false;
   const int32_t id = mId, before = mHighWaterThreshold;
   auto high = static_cast<int32_t>(std::min<int64_t>(usableKb / kKbPerMib, before));
   if (high <= 0) high = kLastResortMib;
@@ -73,12 +73,18 @@ int32_t CMVChunkQueue::readData(std::span<uint8_t> destination, int64_t* timesta
   *timestamp = head.timestamp;
   mReadPosition += count;
   mTotalSize -= count;
+  mWasRead |= count > 0;
   if (mReadPosition == head.data.size()) {
     mChunks.pop_front();
     mReadPosition = 0;
     mSpaceFreed.signalAll();
   }
   return static_cast<int32_t>(count);
+}
+
+bool CMVChunkQueue::wasRead() const {
+  const std::scoped_lock lock(mLock);
+  return mWasRead;
 }
 
 int32_t CMVChunkQueue::appendBlock(mvchunk chunk) {

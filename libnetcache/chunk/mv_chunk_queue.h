@@ -29,7 +29,7 @@ class CMVChunkQueue {
 
   // "high_threshold" and "low_threshold", in MiB.
   void config(const MVMessage& marks);
-  // For an empty queue: undoes `abort`, and lowers the marks when memory is short. Returns 0.
+  // For a new reader: undoes `abort`, and lowers the marks when memory is short. Returns 0.
   int32_t initQueue(int64_t offset);
   void setOwner(IMVLoadController* owner);
   void setId(int32_t id);
@@ -37,6 +37,8 @@ class CMVChunkQueue {
   // Copies from the oldest chunk only. The bytes copied; 0 when there are none yet; MVERR_EOF from
   // the end chunk on, until `recycle`.
   int32_t readData(std::span<uint8_t> destination, int64_t* timestamp);
+  // Whether the reader has got any bytes since `initQueue`.
+  bool wasRead() const;
   // What was read is gone, so the caller has to load anew.
   int32_t seek(int64_t /*timestamp*/, int32_t /*flags*/) { return -1; }
 
@@ -64,4 +66,5 @@ class CMVChunkQueue {
   int32_t mHighWaterThreshold = 8;  // MiB
   int32_t mLowWaterThreshold = 4;
   bool mAbort = false;
+  bool mWasRead = false;
 };

@@ -186,8 +186,9 @@ void CMVTimedSource::restart() {
   const std::scoped_lock control(mControlLock);
   const std::shared_ptr<Stream> open = stream();
   if (!open || !mReadStarted.exchange(false)) return;
-  open->queue.recycle();
+  // In this order, a retry that slips in behind the recycling knows that the reader is a new one.
   open->queue.initQueue(0);
+  open->queue.recycle();
   open->controller.resume();
 }
 
