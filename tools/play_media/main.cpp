@@ -36,8 +36,9 @@ FILE* TakeStandardOutput() {
 
 int main(int argc, char** argv) try {
   const Options options = ParseOptions({argv + 1, argv + argc});
-  // The usual 4, by which the video consumer paces itself, and 1: no picture is dropped.
-  if (!options.framesFile.empty()) setenv("debug.didozeviz.drop.component", "5", 1);
+  // The usual 4, by which the video consumer paces itself; with 1 the decoder drops no picture, and
+  // with 2 the consumer.
+  if (!options.framesFile.empty()) setenv("debug.didozeviz.drop.component", "7", 1);
   Play(options, TakeStandardOutput());
   return 0;
 } catch (const std::runtime_error& error) {

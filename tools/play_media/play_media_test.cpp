@@ -193,6 +193,14 @@ TEST_F(PlayMedia, TheHardwarePathMissesOnlyThePictureAtTimeZero) {
   EXPECT_THAT(mReports, Contains(HasSubstr("video_is_hw=1")));
 }
 
+TEST_F(PlayMedia, FramesAreAllWrittenHoweverLateTheyAre) {
+  // The clock begins with the sound, two seconds into the pictures.
+  const std::string film = "'" + mediaFile({.seconds = 4}).string() + "'";
+  FFmpeg("-i " + film + " -itsoffset 2 -t 1 -i " + film + " -map 0:v -map 1:a -c copy late.mkv");
+  ExpectPlays({"--frames", "frames", "late.mkv"});
+  EXPECT_EQ(ReadPictures().sums, SumsByFFmpeg("late.mkv"));
+}
+
 TEST_F(PlayMedia, ShowsH265AboveFullHd) {
   const std::filesystem::path film =
       mediaFile({.seconds = 1,
