@@ -126,6 +126,45 @@ TEST_F(Consumers, KeepAPictureThatIsSecondsOffAndObeyMeanwhile) {
   EXPECT_TRUE(waitUntil([&] { return ShownMs().size() == 2; }));
 }
 
+TEST_F(Consumers, ShowPicturesOnWhenTheSoundsTimeHasJumpedBack) {
+  AddVideo();
+  stage.clock->Pause();
+  stage.observer->SyncTime(0);
+  stage.Send(SCmd(CMD_DIS_FIRSTSYNC));
+  for (const int64_t ms : {3920, 3960, 0}) FeedPicture(ms * kTicksPerMs);
+  EXPECT_TRUE(waitUntil([&] { return ShownMs().size() == 3; }));
+}
+
+TEST_F(Consumers, KeepSoundThatSetsInLateUntilItsTime) {
+  constexpr int kRate = 48000;
+  AddAudio();
+  stage.clock->Pause();
+  stage.observer->SyncTime(0);
+  stage.Send(SCmd(CMD_BEGIN_PLAYBACK));
+  stage.Feed(ToneBuffer({}, 6 * kRate, kSamples));
+  stage.Feed(EndOfStream(MEDIA_AUDIO));
+  EXPECT_FALSE(waitUntil([&] { return stage.observer->GetTime() > kTicksPerSecond; },
+                         std::chrono::milliseconds(300)));
+
+  stage.observer->SyncTime(7 * kTicksPerSecond);
+  EXPECT_TRUE(Reported(MSG_PLAYBACK_EOS));
+}
+
+TEST_F(Consumers, GoOnBehindAGapAtTheTargetOfASeekWhenTheClockIsThere) {
+  AddVideo();
+  stage.clock->Pause();
+  stage.observer->SyncTime(6 * kTicksPerSecond);
+  SCmd seek(CMD_SEEK);
+  seek.param.setInt64("position", 6 * kTicksPerSecond);
+  stage.Send(seek);
+  for (const int64_t ms : {1960, 20000, 20040}) FeedPicture(ms * kTicksPerMs);
+  Begin();
+  EXPECT_FALSE(waitUntil([&] { return ShownMs().size() > 1; }, std::chrono::milliseconds(300)));
+
+  stage.observer->SyncTime(20040 * kTicksPerMs);
+  EXPECT_TRUE(waitUntil([&] { return ShownMs() == std::vector<int64_t>{20000, 20040}; }));
+}
+
 TEST_F(Consumers, PacePicturesOfAnUnknownRate) {
   stage.Add(CModuleHALVideoConsumer::kEntry, MEDIA_VIDEO, {0, 1});
   stage.observer->SyncTime(0);

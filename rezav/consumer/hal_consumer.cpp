@@ -1,11 +1,19 @@
 #include "rezav/consumer/hal_consumer.h"
 
+extern "C" {
+#include <libavutil/common.h>
+}
+
 #include "osal/zud_log.h"
 #include "rezav/config/config.h"
 
 namespace {
 constexpr int32_t kScoreBesideSnapshot = 60;
 constexpr int32_t kInfoEndedWithError = 40001;
+
+// No record is read this long before its time: its stamp has jumped.
+constexpr int64_t kMaxAhead = 30 * kTicksPerSecond;
+constexpr std::chrono::milliseconds kMoment{20};
 }  // namespace
 
 int32_t CHALConsumer::Rate(const ModuleRequest& request, bool servesDecoder) {
@@ -60,6 +68,20 @@ void CHALConsumer::BeginOutput() {
               mRole.mediaType == MEDIA_VIDEO ? "Video" : "Audio");
 }
 
+void CHALConsumer::SyncCurrentBuffer() {
+  mbAwaitsClock = mbAwaitsClock && IsAheadOfClock();
+  if (!mbAwaitsClock) return CClockedConsumer::SyncCurrentBuffer();
+  CThread::Sleep(kMoment);
+  mState = STATE_BUFFER;  // it comes again after the commands
+}
+
+bool CHALConsumer::IsAheadOfClock() {
+  const sp<CClockObserver> observer = GetClockObserver();
+  if (!observer || mCurBuffer.GetBufferType() != ETYPE_BUFFER_DATA) return false;
+  const int64_t ahead = av_sat_sub64(mCurBuffer.pts, observer->GetTime());
+  return ahead > kMoment.count() * kTicksPerMs && ahead < kMaxAhead;
+}
+
 void CHALConsumer::ReportFirstSync(int64_t pts) {
   SMsg first = MessageOfMedia(MSG_BEGIN_PLAYBACK);
   first.param.setInt64("first pts", pts);
@@ -92,4 +114,9 @@ void CHALConsumer::DoFlush() {
 void CHALConsumer::DoStop() {
   mpOutputs->StopModuleHal(this);
   CClockedConsumer::DoStop();
+}
+
+void CHALConsumer::DoReset() {
+  CClockedConsumer::DoReset();
+  mbAwaitsClock = false;
 }

@@ -26,8 +26,13 @@ class CHALConsumer : public CClockedConsumer {
   void DoResume() override;
   void DoFlush() override;
   void DoStop() override;
+  void DoReset() override;
   // Playback was begun before this consumer had a first record.
   virtual void OnForcedBegin() {}
+  // For a track that sets in later than the other, and is read long before its time: the next
+  // record waits until the clock has reached it.
+  void AwaitClock() { mbAwaitsClock = true; }
+  void SyncCurrentBuffer() override;
   void ReportFirstSync(int64_t pts);
   // Tells the player how reading has ended, unless that is 0.
   void ReportEndCode(int32_t endCode);
@@ -37,4 +42,7 @@ class CHALConsumer : public CClockedConsumer {
 
  private:
   void BeginOutput();
+  bool IsAheadOfClock();
+
+  bool mbAwaitsClock = false;
 };

@@ -129,12 +129,16 @@ bool CModuleHALVideoConsumer::PassesAccurateSeek(int64_t pts) {
   int64_t target = mRenderPos;
   if (target == kNoTarget) return true;
   const int64_t past = av_sat_sub64(pts, target);
-  if (past < -kMaxBeforeTarget || past > kMaxAfterTarget) {
+  if (past < -kMaxBeforeTarget) mbLedUpToTarget = true;
+  // Far behind the target lie the pictures from before a seek back, but also those after a gap.
+  const bool stale = past > kMaxAfterTarget && !mbLedUpToTarget && !mbBegunWithoutPicture;
+  if (past < -kMaxBeforeTarget || stale) {
     ZudLogPrint(LOG_ERROR, kTag,
                 "CModuleHALVideoConsumer accurate seek drop frame pts(%ld), mRenderPos(%ld)!", pts,
                 target);
     return false;
   }
+  if (past > kMaxBeforeTarget && !mbMainConsumer) AwaitClock();
   NotifyInfoCode(kInfoAccurateSeekDone);
   ZudLogPrint(LOG_VERBOSE, kTag, "VideoConsumer accurate seek start pos(%ld), target(%ld)!", pts,
               target);
@@ -228,7 +232,8 @@ int32_t CModuleHALVideoConsumer::Pace(int64_t now) {
   // The rate control waits in real time; the film's passes at the speed.
   const int64_t realLead =
       av_rescale(av_sat_sub64(mCurBuffer.pts, now), mPacedSpeed.den, mPacedSpeed.num);
-  TimeRateControl::Report report = mpRateControl->GetReport(0, realLead, mbMainConsumer);
+  TimeRateControl::Report report = mpRateControl->GetReport(av_sat_sub64(mCurBuffer.pts, realLead),
+                                                            mCurBuffer.pts, mbMainConsumer);
   if (report.message.code == MSG_AVSYNC_DETECT) NotifyEngine(std::move(report.message));
 
   const int64_t diff = av_sat_sub64(now, mCurBuffer.pts);
@@ -320,6 +325,7 @@ int32_t CModuleHALVideoConsumer::SetAccurateSeekPosition(const SCmd& cmd) {
 
 void CModuleHALVideoConsumer::OnForcedBegin() {
   ZudLogPrint(LOG_WARNING, kTag, "We force post first frame now! mState:%d", int32_t{mState});
+  mbBegunWithoutPicture = true;
   ReportFirstFrame();
 }
 
@@ -341,4 +347,5 @@ void CModuleHALVideoConsumer::DoStop() {
 void CModuleHALVideoConsumer::DoReset() {
   ZudLogPrint(LOG_ALWAYS, kTag, "DoRest");
   CHALConsumer::DoReset();
+  mbLedUpToTarget = mbBegunWithoutPicture = false;
 }

@@ -55,6 +55,10 @@ class CModuleHALVideoConsumer : public CHALConsumer {
   std::atomic<int64_t> mRenderPos{kNoTarget};
   std::atomic<int32_t> mAVUnsyncCount{0};
 
+  // Both since the last reset.
+  bool mbLedUpToTarget = false;  // a picture from before the target has come
+  bool mbBegunWithoutPicture = false;
+
   sp<IVideoOutputHAL> mpOutput;
   bool mbDeviceOpened = false;
   int32_t mOpenFailures = 0;  // in a row
