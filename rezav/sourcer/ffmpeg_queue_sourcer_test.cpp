@@ -78,6 +78,26 @@ TEST(FFmpegSourcer, PlaysSoundAloneAndSeeksAccuratelyInIt) {
   EXPECT_GT(Ms(taken[0].end()[-2]), 13900);
 }
 
+TEST(FFmpegSourcer, AnAccurateSeekIntoTheGapOfOneTrackLosesNoLaterSound) {
+  const struct {
+    const char* gap;
+    int64_t firstSound;
+  } cases[] = {{"-vf trim=end=1", 2700}, {"-af 'aselect=lt(t\\,1)+gt(t\\,13)'", 13000}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.gap);
+    SourcerRig rig;
+    rig.config->SetInt32("source enable accurate seek", 1);
+    rig.source.options.setInt32("source seek mode", 6);  // never in the buffer
+    ASSERT_TRUE(rig.Open(mediaFile({.seconds = 15, .width = 160, .height = 90, .more = c.gap})));
+    rig.Run();
+    rig.Seek(3000);
+    const auto sound = rig.TakeAll().at(1);
+    ASSERT_GT(sound.size(), 1u);
+    EXPECT_NEAR(Ms(sound.front()), c.firstSound, 100);
+    EXPECT_GT(Ms(sound.end()[-2]), 14900);
+  }
+}
+
 TEST(FFmpegSourcer, SeeksToAKeyFrameAndAccuratelyDropsTheSoundBeforeTheTarget) {
   const struct {
     int32_t mode;

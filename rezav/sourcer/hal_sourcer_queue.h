@@ -146,6 +146,7 @@ class CHalSourcerQueue : public CActiveObject, public CHalSourcer {
     bool accurate = false;
     bool videoFound = true;
     bool audioFound = true;
+    bool landed = false;  // a sample from before the target or near it was read
     bool inBuffer = false;
     bool needLoad = false;   // it left too little in the buffer
     bool refilling = false;  // `threshold` holds in place of the high limit

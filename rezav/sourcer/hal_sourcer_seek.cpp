@@ -46,7 +46,7 @@ int32_t CHalSourcerQueue::Seek(int64_t position, bool asynchronous) {
     mSeek.accurate = accurate;
     mSeek.videoFound = !accurate || !readsVideo;
     mSeek.audioFound = !accurate || !readsAudio;
-    mSeek.inBuffer = mSeek.needLoad = mSeek.firstPtsPending = false;
+    mSeek.landed = mSeek.inBuffer = mSeek.needLoad = mSeek.firstPtsPending = false;
     mLimits.low = mDefaults.low;
     SetDownloadLimit(-1);
     mbSpeedLimitSuspended = true;
@@ -196,7 +196,10 @@ bool CHalSourcerQueue::PassesAccurateFilter(const QueuedSample& sample) {
   if (!IsPictureOrSound(sample)) return true;
 
   const int64_t pts = MicrosToTicks(sample.pts);
-  if (pts + kEarlyMs * kTicksPerMs >= mLastSeek && pts - kLateMs * kTicksPerMs <= mLastSeek) {
+  // Once reading has come by the target, nothing is too late: a track may have a gap there.
+  if (pts - kLateMs * kTicksPerMs <= mLastSeek) mSeek.landed = true;
+  const bool found = sample.type == MEDIA_VIDEO ? mSeek.videoFound : mSeek.audioFound;
+  if (found || (mSeek.landed && pts + kEarlyMs * kTicksPerMs >= mLastSeek)) {
     ZudLogPrint(LOG_DEBUG, mTag,
                 "[accurate]: %s PostFirstFrameMsgAfterSeek pts(%ld), mLastSeek(%ld)!",
                 TrackName(sample), pts, mLastSeek);
