@@ -77,6 +77,8 @@ void PlainPlayer::OnEnd(const std::string& failure) {
 }
 
 void PlainPlayer::OnReport(const SMsg& report) {
+  if (report.code == MSG_BEGIN_PLAYBACK)
+    QMetaObject::invokeMethod(this, &PlainPlayer::pauseAtTarget, Qt::QueuedConnection);
   if (report.code != MSG_MEDIA_SET_VIDEO_SIZE) return;
   setShape({FindInt32(report.param, "dar_width").value_or(0),
             FindInt32(report.param, "dar_height").value_or(0)});
@@ -92,13 +94,18 @@ void PlainPlayer::start() {
 void PlainPlayer::end(const QString& failure) {
   if (failure.isEmpty()) {
     if (!mPlayer) return;
-    mState = State::kEnded;
+    enter(State::kEnded);
     return tell("The end. Space plays it again.");
   }
   mState = State::kNoFilm;
   mPlayer.reset();
   mMessage.setText(QString("“%1” can't be played:\n%2.").arg(mName, failure));
   mMessage.show();
+}
+
+void PlainPlayer::enter(State state) {
+  mState = state;
+  applyVolume();
 }
 
 void PlainPlayer::keyPressEvent(QKeyEvent* event) {
@@ -133,7 +140,9 @@ void PlainPlayer::togglePause() {
     mState = State::kPaused;
     return tell("Paused at " + clockText(mPlayer->Position()));
   }
-  if (mState == State::kEnded ? mPlayer->Seek(0s) : mPlayer->Resume()) mState = State::kPlaying;
+  if (mState == State::kSeekingPaused ||
+      (mState == State::kEnded ? mPlayer->Seek(0s) : mPlayer->Resume()))
+    enter(State::kPlaying);
   mNotice.hide();
 }
 
@@ -142,7 +151,16 @@ void PlainPlayer::seekBy(std::chrono::seconds step) {
   const FilmTime target = std::max(mPlayer->Position() + step, 0ms);
   if (target >= duration || !mPlayer->Seek(target)) return;
   if (mState == State::kEnded) mState = State::kPlaying;
+  if (mState == State::kPaused) {
+    enter(State::kSeekingPaused);
+    if (!mPlayer->Resume()) enter(State::kPaused);
+  }
   tell(clockText(target) + " / " + clockText(duration));
+}
+
+void PlainPlayer::pauseAtTarget() {
+  if (mState != State::kSeekingPaused || mPlayer->IsSeeking()) return;
+  enter(mPlayer->Pause() ? State::kPaused : State::kPlaying);
 }
 
 void PlainPlayer::changeSpeed(double step) {
@@ -153,8 +171,13 @@ void PlainPlayer::changeSpeed(double step) {
 
 void PlainPlayer::changeVolume(int step) {
   mVolumePercent = std::clamp(mVolumePercent + step, 0, 100);
-  mPlayer->SetVolume(static_cast<float>(mVolumePercent) / 100);
+  applyVolume();
   tell(QString("Volume %1 %").arg(mVolumePercent));
+}
+
+void PlainPlayer::applyVolume() {
+  const bool muted = mState == State::kSeekingPaused;
+  mPlayer->SetVolume(muted ? 0 : static_cast<float>(mVolumePercent) / 100);
 }
 
 void PlainPlayer::toggleSubtitles() {

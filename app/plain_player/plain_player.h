@@ -25,13 +25,17 @@ class PlainPlayer final : public FilmView, private FilmListener {
   void keyPressEvent(QKeyEvent* event) override;
   void togglePause();
   void seekBy(std::chrono::seconds step);
+  void pauseAtTarget();
   void changeSpeed(double step);
   void changeVolume(int step);
+  void applyVolume();
   void toggleSubtitles();
   // For a few seconds, in a corner.
   void tell(const QString& text);
 
-  enum class State { kNoFilm, kPlaying, kPaused, kEnded };
+  // Only a running engine brings the picture of a seek: for that long, a paused film runs muted.
+  enum class State { kNoFilm, kPlaying, kPaused, kSeekingPaused, kEnded };
+  void enter(State state);
 
   const QString mName;
   QLabel mMessage{this};

@@ -52,7 +52,9 @@ class FilmPlayer {
   bool Pause() { return mpEngine->PausePlay() == ME_OK; }
   bool Resume() { return mpEngine->ResumePlay() == ME_OK; }
   // Accurate, and does not wait: MSG_BEGIN_PLAYBACK tells when the film goes on. Also from the end.
+  // A paused film goes on only when it is resumed, and shows no new picture until then.
   bool Seek(FilmTime target);
+  bool IsSeeking() const { return mTargetMs != kNoTarget; }
   // From 0.5 to 2, once the film is prepared.
   void SetSpeed(double speed);
   // From 0 to 1; 1 at first.
