@@ -30,8 +30,6 @@ Film filmOf(const QStringList& files) {
   Film film{.address = files.front().toStdString(), .drawSubtitles = true};
   for (const QString& file : files.mid(1)) film.subtitleFiles.push_back(file.toStdString());
   const QFileInfo info(files.front());
-  // A relative name with a colon would be taken for a URL.
-  if (info.exists()) film.address = info.absoluteFilePath().toStdString();
   for (const char* suffix : {".ass", ".ssa", ".srt", ".vtt"}) {
     const QString beside = info.dir().filePath(info.completeBaseName() + suffix);
     if (film.subtitleFiles.empty() && QFileInfo::exists(beside))

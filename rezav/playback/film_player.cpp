@@ -7,6 +7,7 @@ extern "C" {
 #include <unistd.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <system_error>
 
 #include "component/utils/ffmpeg_glue.h"
@@ -30,6 +31,12 @@ AMessage Items(std::initializer_list<std::pair<const char*, int32_t>> items) {
 
 bool IsLocal(const Film& film) { return film.address.find("://") == std::string::npos; }
 
+// A relative name with a colon would be taken for a URL.
+void MakeAbsoluteIfFile(std::string& address) {
+  std::error_code error;
+  if (std::filesystem::exists(address, error)) address = std::filesystem::absolute(address, error);
+}
+
 // A disk has no outages to bridge, so a local film gets the least that the queue allows.
 AMessage LocalReadAhead() {
   return Items({{"hal start buffer duration sec", -1},
@@ -49,6 +56,8 @@ int64_t Ticks(FilmTime time) { return time.count() * kTicksPerMs; }
 std::unique_ptr<FilmPlayer> FilmPlayer::Open(Film film, FilmListener& listener) {
   RegisterMediaModules();
   ZudFFMpegGlobalInit(nullptr, nullptr);
+  MakeAbsoluteIfFile(film.address);
+  std::ranges::for_each(film.subtitleFiles, MakeAbsoluteIfFile);
   std::unique_ptr<FilmPlayer> player(new FilmPlayer(std::move(film), listener));
   return player->mpEngine && player->Prepare() ? std::move(player) : nullptr;
 }

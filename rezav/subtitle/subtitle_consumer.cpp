@@ -151,6 +151,8 @@ int32_t CModuleSubtitleConsumer::NotifySubtitleContext(const AVSubtitle& subtitl
   message.param.setInt32("subtitle header flag", HoldsHeader());
   message.param.setInt32("subtitle start time", static_cast<int32_t>(subtitle.start_display_time));
   message.param.setInt32("subtitle duration time", static_cast<int32_t>(DurationMs(subtitle)));
+  // What the start time counts from, without the offset. The text tells only hundredths.
+  message.param.setInt64("subtitle base time", av_sat_sub64(mCurBuffer.pts, mOffset) / kTicksPerMs);
   message.param.setString(kContextItem, text);
   return NotifyEngineSync(std::move(message));
 }

@@ -6,7 +6,6 @@ extern "C" {
 }
 
 #include <algorithm>
-#include <cstdio>
 #include <new>
 
 #include "osal/log_text.h"
@@ -35,13 +34,6 @@ std::optional<std::string> ValueText(const AMessage& items, const char* name) {
   if (double value = 0; items.findDouble(name, &value)) return GeneralText(value);
   if (const auto text = FindString(items, name)) return Quoted(BlankSecrets(*text));
   return std::nullopt;
-}
-
-// "H:MM:SS.CC" at the front of the text.
-int64_t Milliseconds(const char* text) {
-  int hours = 0, minutes = 0, seconds = 0, hundredths = 0;
-  sscanf(text, "%9d:%2d:%2d.%2d", &hours, &minutes, &seconds, &hundredths);
-  return ((hours * int64_t{60} + minutes) * 60 + seconds) * 1000 + hundredths * 10;
 }
 
 // Without the styles in braces. A break stays "\N".
@@ -91,12 +83,13 @@ std::optional<std::string> TextLine(const SMsg& report) {
   if (report.code != MSG_SUBTITLE_CONTEXT || IsSet(report.param, "subtitle header flag"))
     return std::nullopt;
   const std::string event = FindString(report.param, "subtitle context").value_or("");
-  size_t fields[kFieldsBeforeText + 1] = {};
-  for (int field = 1; field <= kFieldsBeforeText; ++field) {
-    fields[field] = event.find(',', fields[field - 1]) + 1;
-    if (fields[field] == 0) return std::nullopt;
+  size_t text = 0;
+  for (int field = 0; field < kFieldsBeforeText; ++field) {
+    text = event.find(',', text) + 1;
+    if (text == 0) return std::nullopt;
   }
-  return std::to_string(Milliseconds(&event[fields[1]])) + " " +
-         std::to_string(Milliseconds(&event[fields[2]])) + " " +
-         PlainText(event.substr(fields[kFieldsBeforeText]));
+  const int64_t start = FindInt64(report.param, "subtitle base time").value_or(0) +
+                        FindInt32(report.param, "subtitle start time").value_or(0);
+  const int64_t end = start + FindInt32(report.param, "subtitle duration time").value_or(0);
+  return std::to_string(start) + " " + std::to_string(end) + " " + PlainText(event.substr(text));
 }

@@ -318,7 +318,7 @@ TEST_F(PlayMedia, AnotherAudioTrackPlaysAtItsOwnPitch) {
 }
 
 constexpr const char* kSrt = R"(1
-00:00:00,500 --> 00:00:09,000
+00:00:00,504 --> 00:00:08,999
 One, <i>two</i>
 
 2
@@ -344,7 +344,7 @@ TEST_F(PlayMedia, TwoSubtitleFilesBringTheirTextsWhenTheyAreDue) {
   ExpectPlays({"--subtitle", "a.srt", "--subtitle", "b.ass", "--texts", "texts", mediaFile()});
   EXPECT_THAT(
       LinesOf(mFolder / "texts"),
-      UnorderedElementsAre("500 9000 One, two", "1250 8000 Eins\\Nzwei", "2000 9500 Three"));
+      UnorderedElementsAre("504 8999 One, two", "1250 8000 Eins\\Nzwei", "2000 9500 Three"));
 }
 
 TEST_F(PlayMedia, AFilmsOwnSubtitleTracksCanBeChosen) {
@@ -356,6 +356,14 @@ TEST_F(PlayMedia, AFilmsOwnSubtitleTracksCanBeChosen) {
   EXPECT_THAT(LinesOf(mFolder / "texts"), ElementsAre(EndsWith(" One, two"), EndsWith(" Three")));
   ExpectPlays({"--at", "0", "subtitle:1", "--texts", "texts", "own.mkv"});
   EXPECT_THAT(LinesOf(mFolder / "texts"), ElementsAre(EndsWith(" Eins\\Nzwei")));
+}
+
+TEST_F(PlayMedia, ANameWithAColonIsNoAddress) {
+  Write("Two: more.mp4", Bytes(mediaFile()));
+  Write("Two: more.srt", kSrt);
+  ExpectPlays(
+      {"--seconds", "2", "--subtitle", "Two: more.srt", "--texts", "texts", "Two: more.mp4"});
+  EXPECT_THAT(LinesOf(mFolder / "texts"), Contains(EndsWith(" One, two")));
 }
 
 TEST_F(PlayMedia, WhatCannotBePlayedEndsWithOneLine) {
