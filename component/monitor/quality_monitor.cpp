@@ -4,6 +4,7 @@
 
 #include "component/hal/hal_manager.h"
 #include "component/manager/filter_manager.h"
+#include "osal/clock_time.h"
 #include "osal/zud_log.h"
 #include "rezav/config/app_reporter.h"
 #include "rezav/config/config.h"
@@ -12,11 +13,6 @@ namespace {
 constexpr const char* kTag = kMonitorTag;
 constexpr std::chrono::milliseconds kWakeInterval{200};
 constexpr int64_t kCheckIntervalMs = 1000;
-
-int64_t NowMs() {
-  using namespace std::chrono;
-  return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
-}
 
 void Announce(const char* step) { ZudLogReport(LOG_ALWAYS, kTag, "CManagerDaduzarur::%s", step); }
 
@@ -170,7 +166,7 @@ void CManagerDaduzarur::WaitOrCheck() {
     ProcessCmd(cmd);
     return;
   }
-  const int64_t now = NowMs();
+  const int64_t now = SteadyMs();
   if (now - mLastCheckTime <= kCheckIntervalMs) return;
   CheckPass(now);
   mLastCheckTime = now;
@@ -205,7 +201,7 @@ void CManagerDaduzarur::onStart() {
   for (const PendingFlag flag : {ETYPE_PENDING_START, ETYPE_PENDING_PAUSE}) {
     if (IsPending(flag)) ClearPending(flag);
   }
-  mLastCheckTime = NowMs();
+  mLastCheckTime = SteadyMs();
   const std::scoped_lock lock(mLock);
   mQuality.Start(mLastCheckTime);
 }
@@ -214,13 +210,13 @@ void CManagerDaduzarur::onPause() {
   Announce("onPause");
   SetPending(ETYPE_PENDING_PAUSE);
   const std::scoped_lock lock(mLock);
-  mQuality.Pause(NowMs());
+  mQuality.Pause(SteadyMs());
 }
 
 void CManagerDaduzarur::onResume() {
   Announce("onResume");
   if (IsPending(ETYPE_PENDING_PAUSE)) ClearPending(ETYPE_PENDING_PAUSE);
-  mLastCheckTime = NowMs();
+  mLastCheckTime = SteadyMs();
   const std::scoped_lock lock(mLock);
   mQuality.Resume(mLastCheckTime);
 }

@@ -7,22 +7,19 @@ extern "C" {
 }
 
 #include <algorithm>
-#include <chrono>
 #include <cstring>
 #include <fstream>
 #include <numeric>
 #include <sstream>
 
+#include "osal/clock_time.h"
 #include "osal/number_text.h"
 #include "osal/zud_log.h"
 #include "osal/zud_types.h"
 
-int64_t GetTimeUs() {
-  const auto now = std::chrono::system_clock::now().time_since_epoch();
-  return std::chrono::duration_cast<std::chrono::microseconds>(now).count();
-}
+int64_t GetTimeUs() { return WallUs(); }
 
-int64_t GetTimeMs() { return GetTimeUs() / 1000; }
+int64_t GetTimeMs() { return WallMs(); }
 
 uint64_t MurmurHash64B(const void* bytes, size_t length) {
   constexpr uint32_t kMultiplier = 0x5bd1e995;

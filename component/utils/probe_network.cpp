@@ -10,6 +10,8 @@
 #include <cstring>
 #include <optional>
 
+#include "osal/clock_time.h"
+
 namespace {
 
 constexpr size_t kIcmpHeaderSize = 8;
@@ -44,10 +46,7 @@ class IcmpNetwork : public IProbeNetwork {
       if (socket.fd != kNoSocket) close(socket.fd);
   }
 
-  std::chrono::microseconds Now() override {
-    const auto now = std::chrono::steady_clock::now().time_since_epoch();
-    return std::chrono::duration_cast<std::chrono::microseconds>(now);
-  }
+  std::chrono::microseconds Now() override { return std::chrono::microseconds(SteadyUs()); }
 
   bool OpenSocket(int32_t cycle) override {
     if (cycle >= std::ssize(mSockets)) mSockets.resize(cycle + 1, {kNoSocket, POLLIN, 0});

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "osal/clock_time.h"
 #include "osal/zud_log.h"
 
 using namespace std::chrono_literals;
@@ -34,10 +35,7 @@ constexpr int32_t kWarningType = 1;
 constexpr int32_t kReportsPerRun = 3;
 constexpr auto kReportLifetime = 300s;
 
-TimeRateControl::Microseconds SteadyNow() {
-  const auto now = std::chrono::steady_clock::now().time_since_epoch();
-  return std::chrono::duration_cast<TimeRateControl::Microseconds>(now);
-}
+TimeRateControl::Microseconds SteadyNow() { return TimeRateControl::Microseconds(SteadyUs()); }
 
 // 0 when `to` is not later, or absurdly so.
 TimeRateControl::Microseconds TimeBetween(int64_t fromTicks, int64_t toTicks) {

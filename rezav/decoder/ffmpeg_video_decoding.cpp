@@ -9,6 +9,7 @@ extern "C" {
 #include <utility>
 
 #include "component/utils/bitstream.h"
+#include "osal/clock_time.h"
 #include "osal/zud_log.h"
 #include "rezav/base/codec_context.h"
 #include "rezav/config/config.h"
@@ -25,8 +26,6 @@ constexpr int32_t kInfoDroppedFrames = 1008;
 constexpr int32_t kNeverDropInDecoder = 1;  // in the drop-component mask
 constexpr auto kDrainPause = 6ms;
 constexpr auto kDrainLimit = 600ms;
-
-int64_t NowUs() { return std::chrono::steady_clock::now().time_since_epoch() / 1us; }
 
 // For the log. Zeros stand for what a short packet lacks.
 std::array<uint8_t, 5> FirstBytes(const AVPacket& packet) {
@@ -66,9 +65,9 @@ int32_t CModuleFFMpegVideoDecoder::DecodeVideo(std::vector<CGBuffer>& pictures) 
   if (SkipsPacket(*packet)) return ME_MORE;
 
   std::vector<sp<AVFrame>> frames;
-  const int64_t start = NowUs();
+  const int64_t start = SteadyUs();
   const int error = DecodePacket(*mpCodec, *packet, frames);
-  const int64_t end = NowUs();
+  const int64_t end = SteadyUs();
   mTotalDecodeUs += end - start;
   mLateness.AddDecodeCost(end - start);
   ++mDecodeCalls;
@@ -139,7 +138,7 @@ int32_t CModuleFFMpegVideoDecoder::FlushDecoderFrames() {
 bool CModuleFFMpegVideoDecoder::SkipsPacket(const AVPacket& packet) {
   if (!mLateness.IsDropCandidate()) return false;
   const bool skip = CanDropFrame(packet);
-  if (const auto candidates = mLateness.NoteCandidate(skip, mFrameCount, NowUs())) {
+  if (const auto candidates = mLateness.NoteCandidate(skip, mFrameCount, SteadyUs())) {
     SMsg report(MSG_DATASOURCE_INFO);
     report.param.setInt32("info_code", kInfoDroppedFrames);
     report.param.setInt32("upload drop frame count", *candidates);

@@ -3,16 +3,11 @@
 // Small conversions that all of this folder needs.
 
 #include <algorithm>
-#include <chrono>
 #include <cstdint>
 #include <string_view>
 
 #include "foundation/a_message.h"
-
-// Milliseconds of the steady clock.
-inline int64_t SteadyMs() {
-  return std::chrono::steady_clock::now().time_since_epoch() / std::chrono::milliseconds(1);
-}
+#include "osal/clock_time.h"
 
 // Towards zero, and without overflow for whatever a file claims.
 constexpr int64_t MicrosToTicks(int64_t micros) {

@@ -10,6 +10,8 @@
 #include <random>
 #include <thread>
 
+#include "osal/clock_time.h"
+
 namespace xo::utils {
 namespace {
 
@@ -32,9 +34,7 @@ void OnStopSignal(int signal) {
 
 }  // namespace
 
-uint64_t get_tick_count() {
-  return std::chrono::system_clock::now().time_since_epoch() / std::chrono::milliseconds(1);
-}
+uint64_t get_tick_count() { return WallMs(); }
 
 int get_random_int_between(int low, int high) {
   if (high <= low) return low;
