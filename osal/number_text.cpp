@@ -7,6 +7,8 @@
 #include <cstdlib>
 #include <limits>
 
+#include "osal/saturated.h"
+
 namespace {
 
 std::string RealText(double value, std::chars_format format, int precision) {
@@ -52,9 +54,7 @@ int64_t LeadingInteger(std::string_view text) {
   return strtoll_l(std::string(text).c_str(), nullptr, 10, PlainLocale());
 }
 
-int32_t LeadingInt32(std::string_view text) {
-  return static_cast<int32_t>(std::clamp<int64_t>(LeadingInteger(text), INT32_MIN, INT32_MAX));
-}
+int32_t LeadingInt32(std::string_view text) { return Saturated(LeadingInteger(text)); }
 
 double LeadingReal(std::string_view text) {
   return strtod_l(std::string(text).c_str(), nullptr, PlainLocale());

@@ -1,18 +1,13 @@
 // How a period is classed, and what is told about it.
 
 #include <algorithm>
-#include <limits>
 
 #include "component/monitor/play_quality.h"
+#include "osal/saturated.h"
 #include "osal/zud_log.h"
 
 namespace {
 constexpr const char* kTag = kMonitorTag;
-
-int32_t Narrow(int64_t count) {
-  using Limits = std::numeric_limits<int32_t>;
-  return static_cast<int32_t>(std::clamp<int64_t>(count, Limits::min(), Limits::max()));
-}
 }  // namespace
 
 std::optional<PlayQuality::Finding> PlayQuality::analyzePlayInfo(int64_t now) {
@@ -45,7 +40,7 @@ std::optional<PlayQuality::Finding> PlayQuality::AnalyzeVideo(const Counters& pe
                   .error = period.videoDecodeDrop > period.videoRenderDrop
                                ? MONITOR_ERROR_VIDEO_DECODE
                                : MONITOR_ERROR_VIDEO_RENDER,
-                  .dropFrames = Narrow(mVideoFrameRate * seconds - shown)};
+                  .dropFrames = Saturated(mVideoFrameRate * seconds - shown)};
   const char* verdict = "shouldnt come here";
   if (shown <= mSettings.mVideoStopTolerance) {
     verdict = "render stop";
@@ -78,7 +73,7 @@ std::optional<PlayQuality::Finding> PlayQuality::AnalyzeAudio(const Counters& pe
                   .error = period.audioDecodeDrop > period.audioRenderDrop
                                ? MONITOR_ERROR_AUDIO_DECODE
                                : MONITOR_ERROR_AUDIO_RENDER,
-                  .dropFrames = Narrow(mAudioRenderRate * seconds - heard)};
+                  .dropFrames = Saturated(mAudioRenderRate * seconds - heard)};
   const char* verdict = "shouldnt come here";
   if (heard <= mSettings.mAudioStopTolerance * frame) {
     verdict = "render stop";

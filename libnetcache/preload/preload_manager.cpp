@@ -9,6 +9,7 @@
 #include "libnetcache/tools/cache_log.h"
 #include "libnetcache/url/mv_scheme_parser.h"
 #include "osal/number_text.h"
+#include "osal/saturated.h"
 
 namespace {
 constexpr CacheLogger kLog("Feeds Preload");
@@ -117,8 +118,7 @@ int32_t PreloadManager::addPreloadTaskWithHeader(const std::string& url, const c
       makeSource(url, NumberAfter(header, "preload_size=", kDefaultPreloadSize), false);
   if (id < 0) return -1;
   const bool isPlaylist = header && url.find("m3u8") != url.npos;
-  const auto startTime = static_cast<int32_t>(
-      std::clamp<int64_t>(NumberAfter(header, "start_time=", 0), INT32_MIN, INT32_MAX));
+  const auto startTime = Saturated(NumberAfter(header, "start_time=", 0));
   return addPreloadTask(id, isPlaylist ? PreloadTask::kPlaylist : PreloadTask::kMedia, startTime,
                         url);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "osal/number_text.h"
+#include "osal/saturated.h"
 
 namespace dlna {
 
@@ -29,7 +30,7 @@ int32_t TimeTextToSeconds(std::string_view text) {
   pieces.resize(3);
   int64_t seconds = 0;
   for (const std::string& piece : pieces) seconds = seconds * 60 + LeadingInt32(piece);
-  return static_cast<int32_t>(std::clamp<int64_t>(seconds, INT32_MIN, INT32_MAX));
+  return Saturated(seconds);
 }
 
 }  // namespace dlna
