@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "osal/big_endian.h"
 #include "osal/zud_log.h"
 #include "osal/zud_types.h"
 
@@ -52,9 +53,7 @@ class ByteReader {
   std::optional<uint32_t> Number(size_t size) {
     const auto bytes = Bytes(size);
     if (!bytes) return std::nullopt;
-    uint32_t number = 0;
-    for (const uint8_t byte : *bytes) number = number << 8 | byte;
-    return number;
+    return static_cast<uint32_t>(GetBE(bytes->data(), size));
   }
 
  private:

@@ -10,6 +10,7 @@
 #include <cstring>
 #include <optional>
 
+#include "osal/big_endian.h"
 #include "osal/clock_time.h"
 
 namespace {
@@ -18,7 +19,7 @@ constexpr size_t kIcmpHeaderSize = 8;
 constexpr size_t kMaxLoggedData = 79;
 constexpr int kNoSocket = -1;
 
-uint16_t WordAt(const uint8_t* bytes) { return static_cast<uint16_t>(bytes[0] << 8 | bytes[1]); }
+uint16_t WordAt(const uint8_t* bytes) { return static_cast<uint16_t>(GetBE(bytes, 2)); }
 
 // An entry of the error queue holds our own probe; who answered it, and how, stands beside it.
 void ReadRouterAnswer(msghdr& message, ProbeReply* reply) {

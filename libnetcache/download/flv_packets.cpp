@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "osal/big_endian.h"
 #include "osal/number_text.h"
 
 using namespace std::string_view_literals;
@@ -19,13 +20,7 @@ constexpr int64_t kLiveRepeatMs = 20'000;
 constexpr int64_t kResumeLeadMs = 10'000;
 
 uint32_t ReadBigEndian(std::string_view bytes) {
-  uint32_t value = 0;
-  for (const unsigned char byte : bytes) value = value << 8 | byte;
-  return value;
-}
-
-void AppendBigEndian(std::string& out, size_t value, int bytes) {
-  while (bytes-- > 0) out += static_cast<char>(value >> 8 * bytes);
+  return static_cast<uint32_t>(GetBE(bytes.data(), bytes.size()));
 }
 
 // Not metadata, nor the configuration of AAC, H.264 or HEVC, nor a server's mark around a seek.
@@ -110,11 +105,11 @@ void FlvPackets::send(uint8_t type, uint32_t timestamp, std::string_view body) {
   mPacket.assign(reinterpret_cast<const char*>(&mPosition), sizeof(mPosition));
   if (std::exchange(mNeedsFileHeader, false)) mPacket += kFileHeader;
   mPacket += static_cast<char>(type);
-  AppendBigEndian(mPacket, body.size(), 3);
-  AppendBigEndian(mPacket, timestamp, 3);
-  AppendBigEndian(mPacket, timestamp >> 24, 1);
-  AppendBigEndian(mPacket, 0, 3);  // the stream id
+  AppendBE(mPacket, 3, body.size());
+  AppendBE(mPacket, 3, timestamp);
+  AppendBE(mPacket, 1, timestamp >> 24);
+  AppendBE(mPacket, 3, 0);  // the stream id
   mPacket += body;
-  AppendBigEndian(mPacket, kTagHeaderSize + body.size(), kTagTrailerSize);
+  AppendBE(mPacket, kTagTrailerSize, kTagHeaderSize + body.size());
   mSink(mPacket);
 }

@@ -7,6 +7,7 @@ extern "C" {
 
 #include <algorithm>
 
+#include "osal/big_endian.h"
 #include "osal/zud_log.h"
 
 namespace {
@@ -36,8 +37,7 @@ int64_t LongSizeBytes(int64_t length) { return (length - 1) / 255; }
 // Takes the first length-prefixed unit off `rest`, prefix included. Empty when it isn't whole.
 ByteSpan TakeUnit(ByteSpan& rest, size_t prefix) {
   if (rest.size() <= prefix) return {};
-  size_t size = 0;
-  for (const uint8_t byte : rest.first(prefix)) size = size << 8 | byte;
+  const size_t size = GetBE(rest.data(), prefix);
   if (size == 0 || size > rest.size() - prefix) return {};
   const ByteSpan unit = rest.first(prefix + size);
   rest = rest.subspan(unit.size());

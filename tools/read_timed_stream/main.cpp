@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "libnetcache/api/mvcache.h"
+#include "osal/big_endian.h"
 #include "osal/number_text.h"
 
 namespace {
@@ -30,8 +31,8 @@ int32_t CopyBeginning(int32_t id, std::ostream& out) {
     std::ostringstream head;
     result = Copy(id, head, kTypeAndSize);
     if (result != 0) break;
-    int64_t size = 0;
-    for (const unsigned char byte : head.view().substr(1)) size = size << 8 | byte;
+    const std::string_view digits = head.view().substr(1);
+    const auto size = static_cast<int64_t>(GetBE(digits.data(), digits.size()));
     result = Copy(id, out << head.view(), size + kRestOfTag);
   }
   return result;
