@@ -7,6 +7,7 @@
 #include <boost/asio/use_awaitable.hpp>
 #include <boost/asio/write.hpp>
 
+#include "osal/hex_text.h"
 #include "service/http/http_listener.h"
 #include "service/http/http_text.h"
 #include "service/interface.h"
@@ -40,7 +41,7 @@ Answer answerTo(const HttpRequest& request, FilmLibrary& films, uint16_t port) {
       continue;
     }
     return interface.answer({films, std::string("http://") + kAddress + ":" + std::to_string(port),
-                             percentDecoded(path.substr(interface.path.size())),
+                             PercentDecoded(path.substr(interface.path.size())),
                              parseQuery(query)});
   }
   return notFound();

@@ -3,9 +3,10 @@
 #include <cryptopp/base64.h>
 
 #include <algorithm>
-#include <charconv>
 #include <cstdint>
 #include <optional>
+
+#include "osal/hex_text.h"
 
 namespace xo::utils {
 namespace {
@@ -24,20 +25,6 @@ std::string Encode(std::string_view bytes) {
 }
 
 std::string Decode(std::string_view text) { return Convert<CryptoPP::Base64Decoder>(text); }
-
-// The byte that the first two characters spell.
-std::optional<char> HexByte(std::string_view text) {
-  if (text.size() < 2) return std::nullopt;
-  uint8_t value = 0;
-  const char* const end = text.data() + 2;
-  if (std::from_chars(text.data(), end, value, 16).ptr != end) return std::nullopt;
-  return static_cast<char>(value);
-}
-
-bool IsUnreserved(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
-         c == '_';
-}
 
 }  // namespace
 
@@ -91,37 +78,17 @@ int getbase64character(const char& index) {
 }
 
 std::string urlencode(const std::string& text, const bool& keep_period) {
-  std::string encoded;
-  encoded.reserve(text.size() * 3);
-  for (const char c : text) {
-    if (IsUnreserved(c) || (keep_period && c == '.')) {
-      encoded += c;
-    } else {
-      encoded.append("%").append(to_hex_string(&c, 1));
-    }
-  }
-  return encoded;
+  return PercentEncoded(text, keep_period ? "-_." : "-_");
 }
 
 std::string urldecode(const std::string& text, bool plus_as_space) {
-  std::string decoded;
-  for (size_t at = 0; at < text.size(); ++at) {
-    const char c = text[at];
-    const auto escaped = c == '%' ? HexByte(std::string_view(text).substr(at + 1)) : std::nullopt;
-    if (escaped) at += 2;
-    decoded += escaped.value_or(c == '+' && plus_as_space ? ' ' : c);
-  }
-  return decoded;
+  std::string spaced = text;
+  if (plus_as_space) std::ranges::replace(spaced, '+', ' ');
+  return PercentDecoded(spaced);
 }
 
 std::string to_hex_string(const char* data, int len) {
-  constexpr std::string_view kDigits = "0123456789ABCDEF";
-  std::string text;
-  for (int i = 0; data && i < len; ++i) {
-    const auto byte = static_cast<uint8_t>(data[i]);
-    text += {kDigits[byte >> 4], kDigits[byte & 0x0F]};
-  }
-  return text;
+  return data && len > 0 ? HexText(std::string_view(data, len)) : "";
 }
 
 int from_hex_string(std::string_view text, char* out, size_t out_len) {
