@@ -5,12 +5,11 @@ extern "C" {
 #include <libavutil/avutil.h>
 }
 
-#include <strings.h>
-
 #include <algorithm>
 #include <cstring>
 
 #include "component/utils/device_info.h"
+#include "osal/ascii_text.h"
 #include "osal/zud_log.h"
 
 namespace {
@@ -171,8 +170,7 @@ constexpr Named<VideoCodecType> kMpeg4Tags[] = {{"XVID", ETYPE_VIDEO_CODEC_XVID}
 template <class Type, size_t size>
 Type ValueOf(const Named<Type> (&table)[size], std::string_view name, Type unknown) {
   const auto row = std::ranges::find_if(table, [name](const Named<Type>& candidate) {
-    return strlen(candidate.name) == name.size() &&
-           strncasecmp(candidate.name, name.data(), name.size()) == 0;
+    return EqualsIgnoringCase(candidate.name, name);
   });
   return row == std::end(table) ? unknown : row->value;
 }

@@ -8,6 +8,7 @@
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/http.hpp>
 
+#include "osal/ascii_text.h"
 #include "service/http/http_text.h"
 
 namespace service {
@@ -24,7 +25,7 @@ HttpRequest readable(const http::request<http::string_body>& request) {
   HttpRequest result{
       std::string(request.method_string()), std::string(request.target()), {}, request.body()};
   for (const auto& field : request) {
-    result.headers[lowerCase(std::string(field.name_string()))] = std::string(field.value());
+    result.headers[LowerCase(std::string(field.name_string()))] = std::string(field.value());
   }
   return result;
 }

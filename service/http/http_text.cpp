@@ -1,7 +1,6 @@
 #include "service/http/http_text.h"
 
 #include <algorithm>
-#include <cctype>
 #include <charconv>
 #include <optional>
 #include <ostream>  // Beast needs it before its own headers
@@ -52,11 +51,6 @@ std::string answerHead(int status, const std::vector<std::string>& lines) {
   std::string head = "HTTP/1.1 " + std::to_string(status) + " " + std::string(reason) + "\r\n";
   for (const std::string& line : lines) head += line + "\r\n";
   return head + "\r\n";
-}
-
-std::string lowerCase(std::string text) {
-  for (char& c : text) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
-  return text;
 }
 
 }  // namespace service

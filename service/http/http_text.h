@@ -26,6 +26,4 @@ Selection selectPart(const HttpRequest& request, size_t size);
 // The status line, the header lines and the blank line.
 std::string answerHead(int status, const std::vector<std::string>& lines);
 
-std::string lowerCase(std::string text);
-
 }  // namespace service

@@ -1,11 +1,9 @@
-#include <strings.h>
-
-#include <locale>
 #include <ostream>
 #include <utility>
 
 #include "daemon/mxget/net/http_parser.h"
 #include "daemon/xo/runtime/log_manager.h"
+#include "osal/ascii_text.h"
 
 namespace mxget {
 namespace {
@@ -93,13 +91,13 @@ bool http_response_parser::end_head() {
     begin_message();
     return true;
   }
-  mChunked = strcasecmp(header("Transfer-Encoding").c_str(), "chunked") == 0;
+  mChunked = EqualsIgnoringCase(header("Transfer-Encoding"), "chunked");
   return advance(true, mChunked ? chunk_header_start : body);
 }
 
 bool http_response_parser::read_chunk_size(char c) {
   constexpr std::string_view kDigits = "0123456789abcdef";
-  const size_t digit = kDigits.find(std::tolower(c, std::locale::classic()));
+  const size_t digit = kDigits.find(LowerCase(c));
   if (digit == kDigits.npos) mInExtension = true;
   if (mInExtension) return true;
   if (mChunkSize > INT64_MAX / 16) return false;

@@ -1,7 +1,5 @@
 #include "daemon/xo/util/wininet_http.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <ctime>
 #include <iomanip>
@@ -11,6 +9,7 @@
 #include "daemon/xo/util/argv.h"
 #include "daemon/xo/util/curl_handle.h"
 #include "daemon/xo/util/unicode.h"
+#include "osal/ascii_text.h"
 #include "osal/service_settings.h"
 
 namespace {
@@ -62,7 +61,7 @@ size_t WinInet_Http::header_callback(const char* data, size_t size, size_t count
   constexpr std::string_view kName = "Date:";  // in small letters over HTTP/2
   const std::string_view line(data, size * count);
   if (line.size() > kLongestLine || line.size() <= kName.size() ||
-      strncasecmp(data, kName.data(), kName.size()) != 0) {
+      !StartsWithIgnoringCase(line, kName)) {
     return line.size();
   }
   if (!object) return static_cast<size_t>(-1);
