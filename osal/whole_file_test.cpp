@@ -1,10 +1,8 @@
 #include "osal/whole_file.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
-#include <csignal>
-
+#include "tests/support/full_disk.h"
 #include "tests/support/temp_folder.h"
 
 TEST(WholeFile, ReadsWhatWasWrittenLast) {
@@ -21,13 +19,8 @@ TEST(WholeFile, AFailedWriteKeepsTheOldFileAndLeavesNoOther) {
   const support::TempFolder folder;
   ASSERT_TRUE(WriteWholeFile(folder / "file", "old"));
 
-  rlimit usual{};
-  getrlimit(RLIMIT_FSIZE, &usual);
-  const rlimit tiny{4, usual.rlim_max};
-  std::signal(SIGXFSZ, SIG_IGN);
-  setrlimit(RLIMIT_FSIZE, &tiny);
-  const bool written = WriteWholeFile(folder / "file", "longer than the limit");
-  setrlimit(RLIMIT_FSIZE, &usual);
+  const bool written = support::onFullDisk(
+      4, [&] { return WriteWholeFile(folder / "file", "longer than the limit"); });
 
   EXPECT_FALSE(written);
   EXPECT_EQ(ReadWholeFile(folder / "file"), "old");

@@ -2,14 +2,13 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
-#include <csignal>
 #include <thread>
 
 #include "configcenter/manager/config_json.h"
 #include "configcenter/manager/video_decoder_capability.h"
 #include "osal/whole_file.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/temp_folder.h"
 
 namespace {
@@ -139,14 +138,8 @@ TEST_F(ConfigManager, AFullDiskKeepsTheOldFile) {
   start().updateConfig(R"({"skin":"dark"})", true);
   const std::string before = saved();
 
-  rlimit usual{};
-  getrlimit(RLIMIT_FSIZE, &usual);
-  const rlimit tiny{10, usual.rlim_max};
-  const auto handler = signal(SIGXFSZ, SIG_IGN);
-  setrlimit(RLIMIT_FSIZE, &tiny);
-  const int result = mManager->updateConfig(R"({"skin":"light"})", true);
-  setrlimit(RLIMIT_FSIZE, &usual);
-  signal(SIGXFSZ, handler);
+  const int result =
+      support::onFullDisk(10, [&] { return mManager->updateConfig(R"({"skin":"light"})", true); });
 
   EXPECT_EQ(result, kConfigNotWritable);
   EXPECT_EQ(saved(), before);

@@ -1,11 +1,9 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
 #include <bit>
 #include <boost/thread/thread_only.hpp>
-#include <csignal>
 #include <fstream>
 #include <future>
 
@@ -16,6 +14,7 @@
 #include "osal/whole_file.h"
 #include "service/film_cutter.h"
 #include "tests/support/damage.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/media_file.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/wait_until.h"
@@ -43,24 +42,6 @@ double double_at(const std::string& bytes, size_t offset) {
 double flv_property(const std::string& flv, const std::string& name) {
   return double_at(flv, flv.find(static_cast<char>(name.size()) + name) + name.size() + 2);
 }
-
-// Makes writing beyond a size fail, as a full disk does.
-class DiskLimit {
- public:
-  explicit DiskLimit(rlim_t bytes) {
-    getrlimit(RLIMIT_FSIZE, &mBefore);
-    const rlimit limit{bytes, mBefore.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &limit);
-  }
-  ~DiskLimit() {
-    setrlimit(RLIMIT_FSIZE, &mBefore);
-    std::signal(SIGXFSZ, mHandler);
-  }
-
- private:
-  const sighandler_t mHandler = std::signal(SIGXFSZ, SIG_IGN);
-  rlimit mBefore{};
-};
 
 class Merge : public testing::Test {
  protected:
@@ -339,7 +320,7 @@ TEST_F(Merge, AFullDiskLosesNothingAndTheNextRunFinishes) {
 
     download(film, segment_seconds);
     const auto merge_within = [&](size_t bytes) {
-      const DiskLimit limit(bytes);
+      const support::FullDisk disk(bytes);
       return merge();
     };
     EXPECT_EQ(merge_within(size - 1), mFiles.size() == 1 ? kMergeCopyFailed : kMergeFailed);

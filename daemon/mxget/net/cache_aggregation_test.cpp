@@ -1,39 +1,20 @@
 #include "daemon/mxget/net/cache_aggregation.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
-#include <csignal>
 #include <future>
 #include <numeric>
 #include <random>
 #include <sstream>
 
 #include "osal/whole_file.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/wait_until.h"
 
 using namespace mxget;
 
 namespace {
-
-// Files cannot grow beyond this size while it lives.
-class FullDisk {
- public:
-  explicit FullDisk(rlim_t bytes) {
-    getrlimit(RLIMIT_FSIZE, &mBefore);
-    const rlimit limit{bytes, mBefore.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &limit);
-  }
-  ~FullDisk() {
-    setrlimit(RLIMIT_FSIZE, &mBefore);
-    std::signal(SIGXFSZ, mHandler);
-  }
-
- private:
-  rlimit mBefore{};
-  sighandler_t mHandler = std::signal(SIGXFSZ, SIG_IGN);
-};
 
 struct OpenCache : cache_aggregation {
   using cache_aggregation::blocks;
@@ -161,7 +142,7 @@ TEST_F(Cache, CountsOfARefusedOrClearedHeadLeaveNoHoles) {
 TEST_F(Cache, WhatAFullDiskRefusesStaysMissingAndComesLater) {
   cache.begin_download();
   {
-    const FullDisk disk(kSwapHeadSize + 450);
+    const support::FullDisk disk(kSwapHeadSize + 450);
     for (int first = 0; first < 1000; first += 100) put(first, first + 99);
   }
   cache.end_download();

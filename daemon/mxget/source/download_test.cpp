@@ -1,12 +1,10 @@
 // Whole downloads from the main service, and what may happen on their way.
 
-#include <sys/resource.h>
-
-#include <csignal>
 #include <sstream>
 
 #include "daemon/mxget/source/download_rig.h"
 #include "daemon/mxget/source/source_mv_resource.h"
+#include "tests/support/full_disk.h"
 
 namespace mxget {
 namespace {
@@ -278,13 +276,7 @@ TEST(MainSource, ALaterRunGoesOnFromTheHeadThatThisOneWrote) {
 TEST(MainSource, AFullDiskFailsTheTaskUntilThereIsRoom) {
   ClipDaemon daemon;
   const task_ptr task = daemon.add(kUrl);
-  rlimit before{};
-  getrlimit(RLIMIT_FSIZE, &before);
-  const rlimit full{280'000, before.rlim_max};
-  std::signal(SIGXFSZ, SIG_IGN);
-  setrlimit(RLIMIT_FSIZE, &full);
-  const dl_status outcome = daemon.finish(task);
-  setrlimit(RLIMIT_FSIZE, &before);
+  const dl_status outcome = support::onFullDisk(280'000, [&] { return daemon.finish(task); });
   EXPECT_EQ(outcome, DL_DOWNLOAD_FAILED);
 
   task->start();
