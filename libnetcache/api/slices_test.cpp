@@ -7,6 +7,7 @@
 
 #include "libnetcache/api/test_fixture.h"
 #include "libnetcache/tools/mv_actions_client.h"
+#include "osal/whole_file.h"
 #include "streams/m3u/playlist_url.h"
 #include "tests/support/media_file.h"
 
@@ -138,8 +139,8 @@ TEST_F(Slices, AFaultyServerGivesRightBytesOrAnErrorAlsoOnDisk) {
 TEST_F(Slices, KeepTheirOrderAndOneThatRanOutOfTimeIsFetchedAgainInTheNextRun) {
   std::vector<std::string> parts, urls;
   for (const int seconds : {1, 2, 3}) {
-    std::ifstream file(support::mediaFile({.seconds = seconds, .container = "ts"}));
-    parts.emplace_back(std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>());
+    const auto file = support::mediaFile({.seconds = seconds, .container = "ts"});
+    parts.push_back(ReadWholeFile(file).value());
     std::vector<HttpReply> replies = {{.body = parts.back()}};
     if (seconds == 2) replies.insert(replies.begin(), {.body = parts[1], .bytesPerSecond = 200});
     urls.push_back(serve(std::to_string(seconds), replies));

@@ -23,6 +23,7 @@ extern "C" {
 #include "rezav/module/sourcer.h"
 #include "rezav/pipe/pipe.h"
 #include "tests/support/media_file.h"
+#include "tests/support/shell.h"
 #include "tests/support/wait_until.h"
 
 // Describes one stream of a film and holds all its packets.
@@ -192,13 +193,8 @@ class DecoderRig : public virtual CObject, public IEngineMsgSink {
 
   // What the ffmpeg program decodes from the film, in the given raw format.
   std::string Reference(const std::string& format) const {
-    FILE* const pipe = popen(
-        ("ffmpeg -v error -nostdin -i '" + film.string() + "' " + format + " -").c_str(), "r");
-    std::string bytes;
-    char block[65536];
-    while (const size_t size = fread(block, 1, sizeof(block), pipe)) bytes.append(block, size);
-    EXPECT_EQ(pclose(pipe), 0);
-    return bytes;
+    return support::runShell("ffmpeg -v error -nostdin -i '" + film.string() + "' " + format +
+                             " -");
   }
 
   const std::filesystem::path film;

@@ -6,11 +6,12 @@
 #include <fstream>
 #include <numeric>
 #include <random>
-#include <sstream>
 
+#include "osal/whole_file.h"
 #include "tests/support/child_process.h"
 #include "tests/support/http_server.h"
 #include "tests/support/media_file.h"
+#include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
 
 using support::mediaFile;
@@ -27,12 +28,6 @@ namespace {
 using Lines = std::vector<std::string>;
 
 constexpr int kFrameMs = 40;
-
-std::string Bytes(const std::filesystem::path& path) {
-  std::ostringstream bytes;
-  bytes << std::ifstream(path, std::ios::binary).rdbuf();
-  return bytes.str();
-}
 
 Lines LinesOf(const std::filesystem::path& path) {
   Lines lines;
@@ -94,8 +89,7 @@ class PlayMedia : public Test {
   }
 
   void FFmpeg(const std::string& arguments) const {
-    const std::string in = "cd '" + mFolder.path().string() + "' && ";
-    ASSERT_EQ(std::system((in + "ffmpeg -v error -nostdin -y " + arguments).c_str()), 0);
+    support::runShell("ffmpeg -v error -nostdin -y " + arguments, mFolder.path());
   }
 
   void Write(const char* name, const std::string& bytes) const {
@@ -122,7 +116,7 @@ class PlayMedia : public Test {
 
   Sound ReadSound() const {
     constexpr size_t kRateAt = 24, kSamplesAt = 44, kFrameBytes = 4;
-    const std::string wav = Bytes(mFolder / "sound");
+    const std::string wav = ReadWholeFile(mFolder / "sound").value();
     Sound sound;
     if (wav.size() >= kSamplesAt) memcpy(&sound.rate, &wav[kRateAt], sizeof(sound.rate));
     for (size_t at = kSamplesAt; at < wav.size(); at += kFrameBytes)
@@ -367,11 +361,12 @@ TEST_F(PlayMedia, ANameWithAColonIsNoAddress) {
 }
 
 TEST_F(PlayMedia, WhatCannotBePlayedEndsWithOneLine) {
-  const std::string film = Bytes(mediaFile());
+  const std::string film = ReadWholeFile(mediaFile()).value();
   Write("empty.mp4", "");
   Write("text.mp4", "This is no film.");
   Write("cut.mp4", film.substr(0, film.size() / 2));
-  const std::string indexFirst = Bytes(mediaFile({.seconds = 4, .more = "-movflags faststart"}));
+  const std::string indexFirst =
+      ReadWholeFile(mediaFile({.seconds = 4, .more = "-movflags faststart"})).value();
   Write("head.mp4", indexFirst.substr(0, indexFirst.find("mdat") + 1000));
   Write("only.srt", kSrt);
   FFmpeg("-i '" + mediaFile().string() + "' -c copy -bsf:v noise=amount=2 noise.mp4");

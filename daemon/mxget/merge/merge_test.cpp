@@ -16,6 +16,7 @@
 #include "tests/support/damage.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/media_file.h"
+#include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/wait_until.h"
 
@@ -80,20 +81,17 @@ class Merge : public testing::Test {
     return names;
   }
 
-  std::string output_of(const std::string& command) const {
-    EXPECT_EQ(std::system(("(" + command + ") >" + (mFolder / "output").string()).c_str()), 0);
-    return ReadWholeFile(mFolder / "output").value();
-  }
   // Of each decoded picture, and of each packet of sound.
   std::string checksums(const std::string& film) const {
-    return output_of("ffmpeg -v error -i " + film + " -c:a copy -fps_mode passthrough" +
-                     " -f framemd5 - | grep -v '^#' | cut -d, -f1,6 | sort -s -k1,1");
+    return support::runShell("ffmpeg -v error -i " + film + " -c:a copy -fps_mode passthrough" +
+                             " -f framemd5 - | grep -v '^#' | cut -d, -f1,6 | sort -s -k1,1");
   }
   // Of each picture: its time, counted from the first, and whether it is a key frame.
   std::string timing(const std::string& film) const {
-    return output_of("ffprobe -v error -select_streams v -show_entries packet=pts_time,flags" +
-                     " -of csv=p=0 "s + film +
-                     R"( | awk -F, 'NR == 1 { t = $1 } NF { printf "%.2f %s\n", $1 - t, $2 }')");
+    return support::runShell(
+        "ffprobe -v error -select_streams v -show_entries packet=pts_time,flags" +
+        " -of csv=p=0 "s + film +
+        R"( | awk -F, 'NR == 1 { t = $1 } NF { printf "%.2f %s\n", $1 - t, $2 }')");
   }
 
   support::TempFolder mFolder;

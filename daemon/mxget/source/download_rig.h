@@ -14,6 +14,7 @@
 #include "service/local_service.h"
 #include "tests/support/http_server.h"
 #include "tests/support/media_file.h"
+#include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/wait_until.h"
 
@@ -241,10 +242,10 @@ class Daemon {
   // The checksums of the decoded pictures.
   std::string pictures(const std::string& media) const {
     EXPECT_TRUE(WriteWholeFile(home / "media", media));
-    EXPECT_EQ(std::system("ffmpeg -v error -i media -an -fps_mode passthrough -f framemd5 - |"
-                          " grep -v '^#' | cut -d, -f6 >pictures"),
-              0);
-    return ReadWholeFile(home / "pictures").value();
+    return support::runShell(
+        "ffmpeg -v error -i media -an -fps_mode passthrough -f framemd5 - |"
+        " grep -v '^#' | cut -d, -f6",
+        home.path());
   }
 
   support::TempHome home;
