@@ -1,16 +1,13 @@
 #include <gmock/gmock.h>
-#include <netinet/in.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
-#include <csignal>
 #include <random>
 
 #include "libnetcache/download/dl_curl.h"
 #include "osal/whole_file.h"
-#include "tests/support/child_process.h"
 #include "tests/support/http_server.h"
+#include "tests/support/nginx.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/wait_until.h"
 
@@ -58,58 +55,14 @@ struct Told {
   }
 };
 
-// Lets clients connect, and says nothing in any protocol.
-class SilentServer {
- public:
-  SilentServer() { EXPECT_EQ(listen(mSocket, 8), 0); }
-  ~SilentServer() { close(mSocket); }
-
-  int descriptor() const { return mSocket; }
-  std::string port() const {
-    sockaddr_in own{};
-    socklen_t size = sizeof(own);
-    getsockname(mSocket, reinterpret_cast<sockaddr*>(&own), &size);
-    return std::to_string(ntohs(own.sin_port));
-  }
-  std::string address() const { return "127.0.0.2:" + port(); }
-
- private:
-  const int mSocket = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
-};
-
 // Serves the film on all addresses as "cdn.localhost", with a certificate that it signs itself.
 // It offers HTTP/2.
 class TlsServer {
  public:
-  TlsServer() {
-    constexpr char kMakeCertificate[] =
-        "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes "
-        "-subj /CN=cdn.localhost -keyout key -out cert";
-    EXPECT_EQ(support::ChildProcess({"/bin/sh", "-c", kMakeCertificate}, mFolder.path()).wait(), 0);
-    EXPECT_TRUE(WriteWholeFile(mFolder / "film", Film()));
-    EXPECT_TRUE(WriteWholeFile(mFolder / "port", "listen " + mListener.port() + " ssl http2;"));
-    EXPECT_TRUE(WriteWholeFile(mFolder / "conf", R"(
-      daemon off; user root; pid pid; events {}
-      http {
-        log_format short '$server_addr $server_protocol $http_range'; access_log log short;
-        client_body_temp_path t; proxy_temp_path t; fastcgi_temp_path t; uwsgi_temp_path t;
-        scgi_temp_path t; ssl_certificate cert; ssl_certificate_key key;
-        server { root .; include port; }
-      })"));
-    // nginx takes over the socket that listens already, and ends with a test that crashes.
-    const std::string sockets = "NGINX=" + std::to_string(mListener.descriptor()) + ';';
-    mNginx.emplace(DL_Strings{"env", sockets, "setpriv", "--pdeathsig=TERM", "/usr/sbin/nginx",
-                              "-p", mFolder.path(), "-cconf", "-estderr"},
-                   mFolder.path());
-  }
-  // A kill would leave its worker behind.
-  ~TlsServer() {
-    kill(mNginx->pid(), SIGTERM);
-    mNginx->wait();
-  }
+  TlsServer() { EXPECT_TRUE(WriteWholeFile(mFolder / "film", Film())); }
 
   std::string url(const std::string& host = "cdn.localhost") const {
-    return "https://" + host + ':' + mListener.port() + "/film";
+    return "https://" + host + ':' + mNginx.tlsPort() + "/film";
   }
   std::string certificate() const { return mFolder / "cert"; }
   // Waits until it has logged "address protocol range".
@@ -120,8 +73,7 @@ class TlsServer {
 
  private:
   const support::TempFolder mFolder;
-  const SilentServer mListener;
-  std::optional<support::ChildProcess> mNginx;
+  const support::Nginx mNginx{mFolder.path(), "cdn.localhost"};
 };
 
 // Three addresses of one host serve the film; nothing listens on kDead.
@@ -275,11 +227,11 @@ TEST_F(Transfer, KeepsToASpeedLimitUntilItIsLifted) {
 }
 
 TEST_F(Transfer, AStopEndsAStall) {
-  const SilentServer silent;
+  const support::SilentServer silent;
   for (const std::string scheme : {"http", "https", "rtmp"}) {
     Told told;
     set(DL_CONN_TIMEOUT_INT, 3600);
-    const std::string address = scheme + "://" + silent.address() + "/app/film";
+    const std::string address = scheme + "://" + "127.0.0.2:" + silent.port() + "/app/film";
     ASSERT_EQ(DL_Download(mSingle, address, 0, 0, true, Told::callback, &told, {}), DL_OK);
     ASSERT_TRUE(waitUntil([&] {
       DL_DebugData debug;

@@ -9,6 +9,7 @@
 #include "osal/whole_file.h"
 #include "tests/support/child_process.h"
 #include "tests/support/http_server.h"
+#include "tests/support/nginx.h"
 #include "tests/support/temp_folder.h"
 
 namespace {
@@ -57,12 +58,14 @@ class TlsServer {
     return {};
   }
 
-  support::ChildProcess mProcess{
-      {"/bin/sh", "-c",
-       "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -days 2 "
-       "-subj /CN=localhost -keyout key -out cert && "
-       "exec openssl s_server -accept 127.0.0.1:0 -key key -cert cert -HTTP"},
-      folder.path()};
+  support::ChildProcess start() const {
+    support::makeCertificate(folder.path(), "localhost");
+    return {
+        {"/bin/sh", "-c", "exec openssl s_server -accept 127.0.0.1:0 -key key -cert cert -HTTP"},
+        folder.path()};
+  }
+
+  support::ChildProcess mProcess = start();
 };
 
 struct HttpClient : testing::Test {

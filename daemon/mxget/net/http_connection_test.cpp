@@ -1,10 +1,7 @@
 #include "daemon/mxget/net/http_connection.h"
 
 #include <gmock/gmock.h>
-#include <spawn.h>
-#include <sys/wait.h>
 
-#include <csignal>
 #include <future>
 #include <random>
 
@@ -13,6 +10,7 @@
 #include "daemon/xo/runtime/log_manager.h"
 #include "osal/whole_file.h"
 #include "tests/support/http_server.h"
+#include "tests/support/nginx.h"
 #include "tests/support/temp_folder.h"
 
 using namespace mxget;
@@ -86,62 +84,11 @@ class Connection : public testing::Test {
   const std::string film = Noise(700'000);
 };
 
-constexpr const char* kMakeCertificate =
-    "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -days 2 "
-    "-subj /CN=localhost -keyout key -out cert 2>/dev/null";
-
-constexpr const char* kNginxSettings = R"(
-  daemon off; user root; pid pid; error_log stderr; events {}
-  http {
-    access_log off; client_body_temp_path t; proxy_temp_path t; fastcgi_temp_path t;
-    uwsgi_temp_path t; scgi_temp_path t; ssl_certificate cert; ssl_certificate_key key;
-    server {
-      include ports; root .;
-      location /chunked/ { alias ./; ssi on; ssi_types *; }
-      location /unsized/ { alias ./; ssi on; ssi_types *; chunked_transfer_encoding off; }
-      location /slow/ { alias ./; limit_rate 40k; }
-      location /mute { return 444; }
-    }
-  })";
-
-// Serves its folder, plain and with a certificate for "localhost" that it signs itself.
-class Nginx {
- public:
-  explicit Nginx(const support::TempFolder& folder) {
-    const std::string at = folder.path();
-    EXPECT_EQ(std::system(("cd '" + at + "' && " + kMakeCertificate).c_str()), 0);
-    EXPECT_TRUE(WriteWholeFile(folder / "conf", kNginxSettings));
-    EXPECT_TRUE(WriteWholeFile(folder / "ports", "listen 127.0.0.1:" + plainPort + ";" +
-                                                     "listen 127.0.0.1:" + tlsPort + " ssl;"));
-    // It takes over the sockets that listen already, so that nobody else can take the ports,
-    // and it ends with the test, even with one that crashes.
-    std::string sockets = "NGINX=";
-    for (tcp::acceptor* each : {&mPlain, &mTls}) {
-      each->native_non_blocking(true);
-      sockets += std::to_string(each->native_handle()) + ";";
-    }
-    const char* words[] = {"/usr/bin/setpriv", "--pdeathsig=TERM", "/usr/sbin/nginx", "-p",
-                           at.c_str(),         "-cconf",           "-estderr",        nullptr};
-    char* environment[] = {sockets.data(), nullptr};
-    EXPECT_EQ(posix_spawn(&mPid, words[0], {}, {}, const_cast<char**>(words), environment), 0);
-    mPlain.close();
-    mTls.close();
-  }
-  ~Nginx() { kill(); }
-
-  void kill() {
-    if (mPid > 0 && ::kill(mPid, SIGTERM) == 0) waitpid(std::exchange(mPid, 0), nullptr, 0);
-  }
-
- private:
-  boost::asio::io_service mService;
-  tcp::acceptor mPlain{mService, kAnyLocalPort}, mTls{mService, kAnyLocalPort};
-  pid_t mPid = 0;
-
- public:
-  const std::string plainPort = std::to_string(mPlain.local_endpoint().port());
-  const std::string tlsPort = std::to_string(mTls.local_endpoint().port());
-};
+constexpr const char* kNginxLocations = R"(
+  location /chunked/ { alias ./; ssi on; ssi_types *; }
+  location /unsized/ { alias ./; ssi on; ssi_types *; chunked_transfer_encoding off; }
+  location /slow/ { alias ./; limit_rate 40k; }
+  location /mute { return 444; })";
 
 }  // namespace
 
@@ -254,8 +201,8 @@ TEST_F(Connection, LogsWhatItSendsWithoutSecrets) {
 TEST_F(Connection, SpeaksWithNginx) {
   const support::TempFolder folder;
   ASSERT_TRUE(WriteWholeFile(folder / "film", film));
-  Nginx nginx(folder);
-  const std::string base = "http://127.0.0.1:" + nginx.plainPort;
+  support::Nginx nginx(folder.path(), "localhost", kNginxLocations);
+  const std::string base = "http://127.0.0.1:" + nginx.plainPort();
 
   Exchange range;
   EXPECT_EQ(range.get(base + "/film", {{"Range", "bytes=100-199999"}}).end(), kFine);
@@ -273,7 +220,7 @@ TEST_F(Connection, SpeaksWithNginx) {
 
   EXPECT_EQ(Exchange().get(base + "/mute").end(), kEndOfFile);
   Exchange cut;
-  cut.afterData = [&] { nginx.kill(); };
+  cut.afterData = [&] { nginx.stop(); };
   EXPECT_NE(cut.get(base + "/slow/film").end(), kFine);
   EXPECT_TRUE(!cut.body.empty() && film.starts_with(cut.body));
 }
@@ -285,15 +232,16 @@ TEST(TlsDeathTest, TrustsOnlyAKnownCertificateForTheRightName) {
     void TestBody() override {
       const support::TempFolder known, unknown;
       ASSERT_TRUE(WriteWholeFile(known / "film", film));
-      const Nginx trusted(known), stranger(unknown);
+      const support::Nginx trusted(known.path(), "localhost"),
+          stranger(unknown.path(), "localhost");
       const support::ScopedVariable authorities("SSL_CERT_FILE", known / "cert");
 
       Exchange exchange;
-      EXPECT_EQ(exchange.get("HTTPS://localhost:" + trusted.tlsPort + "/film").end(), kFine);
+      EXPECT_EQ(exchange.get("HTTPS://localhost:" + trusted.tlsPort() + "/film").end(), kFine);
       EXPECT_TRUE(exchange.body == film);
       for (const std::string& peer :
-           {"127.0.0.1:" + trusted.tlsPort, "localhost:" + stranger.tlsPort,
-            "localhost:" + trusted.plainPort}) {
+           {"127.0.0.1:" + trusted.tlsPort(), "localhost:" + stranger.tlsPort(),
+            "localhost:" + trusted.plainPort()}) {
         EXPECT_EQ(Exchange().get("https://" + peer + "/film").end(), could_not_connect) << peer;
       }
     }
