@@ -2,12 +2,12 @@
 
 #include <atomic>
 #include <chrono>
-#include <random>
 
 #include "libnetcache/download/dl_curl.h"
 #include "osal/whole_file.h"
 #include "tests/support/http_server.h"
 #include "tests/support/nginx.h"
+#include "tests/support/noise.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/wait_until.h"
 
@@ -20,11 +20,7 @@ using support::waitUntil;
 using testing::ElementsAre;
 
 const std::string& Film() {
-  static const std::string film = [] {
-    std::string bytes(1'000'000, 0);
-    std::ranges::generate(bytes, [random = std::minstd_rand()]() mutable { return random(); });
-    return bytes;
-  }();
+  static const std::string film = support::noise(1'000'000);
   return film;
 }
 

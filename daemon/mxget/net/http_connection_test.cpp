@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include <future>
-#include <random>
 
 #include "daemon/mxget/net/dns_resolver.h"
 #include "daemon/mxget/net/libcurl_get.h"
@@ -11,6 +10,7 @@
 #include "osal/whole_file.h"
 #include "tests/support/http_server.h"
 #include "tests/support/nginx.h"
+#include "tests/support/noise.h"
 #include "tests/support/temp_folder.h"
 
 using namespace mxget;
@@ -25,12 +25,6 @@ namespace {
 const error_code kFine;
 const error_code kEndOfFile = boost::asio::error::eof;
 const tcp::endpoint kAnyLocalPort(boost::asio::ip::address_v4::loopback(), 0);
-
-std::string Noise(size_t size) {
-  std::string bytes(size, '\0');
-  std::ranges::generate(bytes, std::minstd_rand(1));
-  return bytes;
-}
 
 // One client exchange, and all that its owner was told.
 struct Exchange {
@@ -81,7 +75,7 @@ class Connection : public testing::Test {
   npcommon::iosm pool{0};
   dns_resolver& resolver = *xo::common::Singleton<dns_resolver>::instance();
   support::HttpServer server;
-  const std::string film = Noise(700'000);
+  const std::string film = support::noise(700'000);
 };
 
 constexpr const char* kNginxLocations = R"(

@@ -14,6 +14,7 @@
 #include "service/local_service.h"
 #include "tests/support/http_server.h"
 #include "tests/support/media_file.h"
+#include "tests/support/noise.h"
 #include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/wait_until.h"
@@ -71,14 +72,7 @@ class Gate {
 };
 
 // Bytes in which a misplaced piece shows.
-inline std::string noise(size_t size) {
-  std::string bytes;
-  for (uint32_t state = 1; bytes.size() < size;) {
-    state = state * 1664525 + 1013904223;
-    bytes += static_cast<char>(state >> 24);
-  }
-  return bytes;
-}
+using support::noise;
 
 inline std::string replaced(std::string text, const std::string& mark, const std::string& value) {
   for (size_t at = 0; (at = text.find(mark, at)) != text.npos; at += value.size()) {
