@@ -14,6 +14,26 @@ trap 'kill $(jobs -p) 2>/dev/null || true; rm -rf "$scratch"' EXIT
 # build TARGET...
 build() { "$root"/cmake/build.sh default "$@"; }
 
+# start_nginx http|rtmp SETTINGS...: starts nginx as the background job $nginx, with a block of that
+# kind for each pair.
+start_nginx() {
+  {
+    if [[ " $* " == *" rtmp "* ]]; then echo 'load_module /usr/lib/nginx/modules/ngx_rtmp_module.so;'; fi
+    echo 'daemon off; master_process off; pid nginx.pid; error_log stderr crit; events {}'
+    while (($#)); do
+      echo "$1 { access_log off;"
+      if [ "$1" = http ]; then echo 'sendfile on;' {client_body,proxy,fastcgi,uwsgi,scgi}'_temp_path .;'; fi
+      echo "$2 }"
+      shift 2
+    done
+  } >"$scratch"/nginx.conf
+  PATH=$PATH:/usr/sbin nginx -p "$scratch" -c nginx.conf &
+  nginx=$!
+}
+
+# await URL: waits until the server answers.
+await() { curl -s --retry 20 --retry-delay 1 --retry-connrefused -r 0-0 -o /dev/null "$1"; }
+
 # measure NAME COMMAND...: runs the command, prints what it took, and keeps that as
 # ${seconds[NAME]}, ${processor[NAME]} (seconds) and ${megabytes[NAME]} (peak memory).
 declare -A seconds processor megabytes
