@@ -14,6 +14,8 @@ trap 'kill $(jobs -p) 2>/dev/null || true; rm -rf "$scratch"' EXIT
 # build TARGET...
 build() { "$root"/cmake/build.sh default "$@"; }
 
+fail() { echo "FAILED: $*" >&2; exit 1; }
+
 # start_nginx http|rtmp SETTINGS...: starts nginx as the background job $nginx, with a block of that
 # kind for each pair.
 start_nginx() {
