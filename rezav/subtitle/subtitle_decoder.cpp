@@ -2,6 +2,7 @@
 
 #include "component/utils/codec_tables.h"
 #include "osal/zud_log.h"
+#include "rezav/base/codec_context.h"
 #include "rezav/subtitle/decoded_subtitle.h"
 
 namespace {
@@ -13,18 +14,6 @@ constexpr CDecoderLoop::Role kRole{.className = "CModuleFFMpegSubtitleDecoder",
                                    .wrongTypeLevel = LOG_ERROR,
                                    .exitText = "CModuleFFMpegSubtitleDecoder OnRun Exit.\n"};
 constexpr int32_t kPipeDepth = 5;
-
-CodecContextPtr CopyOf(const AVCodecContext& stream) {
-  CodecContextPtr copy(avcodec_alloc_context3(nullptr));
-  AVCodecParameters* parameters = avcodec_parameters_alloc();
-  const bool copied = copy && parameters &&
-                      avcodec_parameters_from_context(parameters, &stream) >= 0 &&
-                      avcodec_parameters_to_context(copy.get(), parameters) >= 0;
-  avcodec_parameters_free(&parameters);
-  if (!copied) return nullptr;
-  copy->pkt_timebase = stream.pkt_timebase;  // or no subtitle would have an end time
-  return copy;
-}
 }  // namespace
 
 const SModuleRegEntry CModuleFFMpegSubtitleDecoder::kEntry{
@@ -79,7 +68,7 @@ int32_t CModuleFFMpegSubtitleDecoder::OpenDecoder() {
                 mpSubtitleInfo->codecId);
     return ME_FAILED;
   }
-  CodecContextPtr decoder = CopyOf(*mpSubtitleInfo->streamContext);
+  sp<AVCodecContext> decoder = CopyCodecContext(*mpSubtitleInfo->streamContext);
   const int result = decoder ? avcodec_open2(decoder.get(), codec, nullptr) : AVERROR(ENOMEM);
   if (result < 0) {
     ZudLogPrint(LOG_ERROR, kTag, "avcodec_open failed %d\n", result);

@@ -32,6 +32,6 @@ class CModuleFFMpegSubtitleDecoder : public CDecoderLoop {
   void FinalDataProcess(const CGBuffer& buffer);
 
   const SubtitleCodecInfo* mpSubtitleInfo = nullptr;
-  CodecContextPtr mpDecoder;  // our own: the sourcer may replace its input
+  sp<AVCodecContext> mpDecoder;  // our own: the sourcer may replace its input
   std::atomic<bool> mbHeaderOwed{true};
 };
