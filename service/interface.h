@@ -36,6 +36,7 @@ Answer jsonAnswer(const Json::Value& value);
 inline Answer notFound() { return {.status = 404}; }
 
 std::string percentEncoded(std::string_view text);
+// A "+" stays one: clients send names as they are.
 std::map<std::string, std::string> parseQuery(std::string_view query);
 
 // The interfaces, each in its file in interfaces/ and with its path in local_service.cpp. They run

@@ -41,7 +41,7 @@ class Preloading : public CacheOverHttp {
     return asked;
   }
 
-  const std::string mFilm = Noise(3 * kMiB);
+  const std::string mFilm = noise(3 * kMiB);
 };
 
 TEST_F(Preloading, StoresAFilmsFirstBlockOnceForALaterPlayer) {
@@ -90,7 +90,7 @@ TEST_F(Preloading, OfAFeedLeavesEachSourceToThePlayerThatAsksForIt) {
 }
 
 TEST_F(Preloading, OfAPlaylistGoesOnToTheSegmentOfTheStartTime) {
-  const std::string segment = Noise(200'000);
+  const std::string segment = noise(200'000);
   const std::string segmentUrl = serve("/v/b.ts", {.body = segment});
   serve("/v/list.m3u8", {.body = "#EXTM3U\n#EXT-X-TARGETDURATION:20\n#EXTINF:20,\na.ts\n"
                                  "#EXTINF:20,\nb.ts\n#EXTINF:20,\nc.ts\n#EXT-X-ENDLIST\n"});

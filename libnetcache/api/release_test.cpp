@@ -34,7 +34,7 @@ void PlayUntilRefused(int32_t id, const std::string& film) {
 using AnySource = CacheOverHttp;
 
 TEST_F(AnySource, MayBeClosedAndReleasedAtOnceUnderItsPlayer) {
-  const std::string film = Noise(300'000);
+  const std::string film = noise(300'000);
   std::mt19937 random(4);
   for (const char* path : {"/v/whole.mp4", "/v/slice.ts", "/v/list.m3u8"}) {
     SCOPED_TRACE(path);

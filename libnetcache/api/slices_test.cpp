@@ -96,7 +96,7 @@ class Slices : public CacheOverHttp {
     return std::ranges::count(mServer.requests(), pathOf(name), &HttpRequest::path);
   }
 
-  const std::string mSlice = Noise(300'000);
+  const std::string mSlice = noise(300'000);
 };
 
 TEST_F(Slices, AFaultyServerGivesRightBytesOrAnErrorAlsoOnDisk) {
@@ -116,7 +116,7 @@ TEST_F(Slices, AFaultyServerGivesRightBytesOrAnErrorAlsoOnDisk) {
        {{.body = mSlice, .cutAfter = 100'000, .ignoreRange = true, .chunked = true}, good}},
       {"moved", {{.headers = {"Location: lower.ts"}, .status = 302}}},
       {"refused", {cut, errorPage}, mv_error_tag("H503")},
-      {"changed", {cut, {.body = Noise(400'000, 2)}}, MVERR_FILE_IO},
+      {"changed", {cut, {.body = noise(400'000, 2)}}, MVERR_FILE_IO},
       {"missing", {{.body = "no", .status = 404}}, mv_error_tag("H404")},
       {"huge", {{.body = mSlice, .contentRange = "bytes 0-299999/99999999999999"}}, MVERR_NOMEM},
   };
@@ -188,7 +188,7 @@ TEST_F(Slices, WaitOnDiskWhileMemoryIsFull) {
       std::string film;
       std::optional<Stream> stream;
       for (int32_t i = 0; i < 5; ++i) {
-        const std::string part = Noise(kMiB, i), name = std::to_string(tasks * 10 + i);
+        const std::string part = noise(kMiB, i), name = std::to_string(tasks * 10 + i);
         serve(name, {{.body = part}});
         const std::string url = mServer.url(pathOf(name)) + query;
         i == 0 ? void(stream.emplace(url, false)) : stream->append(i, url);
@@ -337,7 +337,7 @@ TEST_F(Slices, TheClientHearsWhichAreOnDisk) {
 TEST_F(Slices, ASlowTimeIsReportedWhenItIsOver) {
   set("jitter_duration_threshold", 1);
   set("jitter_low_threshold", 400);
-  Stream stream(serve("a", {{.body = Noise(kMiB), .delay = 2500ms, .bytesPerSecond = 200'000}}));
+  Stream stream(serve("a", {{.body = noise(kMiB), .delay = 2500ms, .bytesPerSecond = 200'000}}));
   ASSERT_TRUE(support::waitUntil([&] { return !stream.heard->infos(MV_INFO_JITTER).empty(); }));
   EXPECT_EQ(stream.heard->infos(MV_INFO_JITTER)[0].stringOr("jitter_event_ip"), "127.0.0.3");
 }

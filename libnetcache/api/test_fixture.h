@@ -11,17 +11,13 @@
 #include "libnetcache/base/test_doubles.h"
 #include "libnetcache/tools/mvplog.h"
 #include "tests/support/http_server.h"
+#include "tests/support/noise.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/wait_until.h"
 
 // For the tests that read over the network as a player would.
 
-inline std::string Noise(size_t size, uint32_t seed = 1) {
-  std::mt19937 random(seed);
-  std::string bytes(size, '\0');
-  for (char& byte : bytes) byte = static_cast<char>(random());
-  return bytes;
-}
+using support::noise;
 
 // One opened source.
 class Reader {

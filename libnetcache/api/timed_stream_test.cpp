@@ -22,7 +22,7 @@ class TimedStream : public CacheOverHttp {
  protected:
   std::string readAll(Reader& reader) { return reader.read(mText.size() + 1); }
 
-  const std::string mText = Noise(100'000);
+  const std::string mText = noise(100'000);
 };
 
 TEST_F(TimedStream, ComesRightFromServersThatMisbehave) {
@@ -57,7 +57,7 @@ TEST_F(TimedStream, EndsInAnErrorRatherThanInWrongBytes) {
       {{{.headers = {"Via: cache1 [403101]"}, .status = 403}}, mv_error_tag("C101"), 1},
       {{{.headers = {"Forbidden-Reason: 403002"}, .status = 403}}, mv_error_tag("C002"), 1},
       {{cut}, MVERR_HTTP_TIMEOUT, 3},
-      {{cut, {.body = Noise(mText.size(), 2)}}, MVERR_OPERATION, 2},
+      {{cut, {.body = noise(mText.size(), 2)}}, MVERR_OPERATION, 2},
       {{cut, {.body = mText.substr(0, 100)}}, MVERR_OPERATION, 2},
       {{{.status = 204}}, MVERR_OPERATION, 1},
   };
@@ -155,7 +155,7 @@ TEST_F(TimedStream, AsksAgainWhenNothingComes) {
 TEST_F(TimedStream, StartsOverAfterARestartOrASeek) {
   set_property(kQueueMib, "1");
   // The long one is still waiting for room in the queue.
-  for (const std::string& text : {mText, Noise(3 << 20)}) {
+  for (const std::string& text : {mText, noise(3 << 20)}) {
     Reader reader(serve("/list.m3u8", {.body = text}));
     EXPECT_TRUE(reader.read(1000) == text.substr(0, 1000));
     MVMessage restartCommand(MV_CMD_RESTART);
@@ -179,7 +179,7 @@ TEST_F(TimedStream, StopsWaitingForAServerWhenItIsInterruptedOrClosed) {
 
 TEST_F(TimedStream, IsOpenedSoughtAndClosedUnderItsReader) {
   set_property(kQueueMib, "1");
-  const std::string text = Noise(2 << 20);
+  const std::string text = noise(2 << 20);
   const std::string urls[] = {serve("/slow.m3u8", {.body = text, .bytesPerSecond = 200'000}),
                               serve("/fast.m3u8", {.body = text}), "rtmp://127.0.0.2:1/refused"};
   for (int round = 0; round < 200; ++round) {

@@ -27,7 +27,7 @@ constexpr int32_t kPlayer = 7;
 
 class WholeFile : public CacheOverHttp {
  protected:
-  const std::string mFilm = Noise(2 * kMiB + 100);
+  const std::string mFilm = noise(2 * kMiB + 100);
 };
 
 void ExpectRandomPartsOf(const std::string& film, Reader& reader) {
@@ -42,7 +42,7 @@ void ExpectRandomPartsOf(const std::string& film, Reader& reader) {
 }
 
 TEST_F(WholeFile, IsReadAtRandomAndAfterARestartFromDiskAlone) {
-  const std::string film = Noise(19 * kMiB + 77);
+  const std::string film = noise(19 * kMiB + 77);
   const std::string url = serve("/film.mp4", {.body = film});
   set_property(10, "3");  // blocks in the reader's queue
   {
@@ -61,7 +61,7 @@ TEST_F(WholeFile, IsReadAtRandomAndAfterARestartFromDiskAlone) {
 
 TEST_F(WholeFile, IsReadToItsEndWhateverItsSize) {
   for (const size_t size : {1, 1024, kMiB - 1, kMiB, 8 * kMiB, 8 * kMiB + 1}) {
-    const std::string film = Noise(size);
+    const std::string film = noise(size);
     Reader reader(serve("/" + std::to_string(size), {.body = film}));
     EXPECT_TRUE(reader.read(size + 1) == film) << size;
     EXPECT_EQ(reader.error, MVERR_EOF);
@@ -127,7 +127,7 @@ TEST_F(WholeFile, AFaultyServerGivesRightBytesOrAnErrorAlsoOnDisk) {
       {"404-midway", {cut, refusal(404)}, mv_error_tag("H404")},
       {"503-midway", {cut, refusal(503)}, mv_error_tag("H503")},
       {"portal", {{.headers = {"Location: /page.html"}, .status = 302}}, MVERR_ILLEGAL_URL},
-      {"other-file", {cut, {.body = Noise(3 * kMiB, 2)}}, MVERR_SIZE},
+      {"other-file", {cut, {.body = noise(3 * kMiB, 2)}}, MVERR_SIZE},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -143,7 +143,7 @@ TEST_F(WholeFile, AFaultyServerGivesRightBytesOrAnErrorAlsoOnDisk) {
 }
 
 TEST_F(WholeFile, AServerWithoutRangesServesMoreThanOneWindow) {
-  const std::string film = Noise(10 * kMiB + 5);
+  const std::string film = noise(10 * kMiB + 5);
   Reader reader(serve("/film", {.body = film, .ignoreRange = true}));
   EXPECT_TRUE(reader.read(film.size()) == film);
 }
@@ -324,7 +324,7 @@ TEST_F(WholeFile, IsWholeOnDiskWhenTheClientHearsOfItsEnd) {
   };
   const auto client = std::make_shared<Client>();
   client->folder = mHome / "cache/using";
-  const std::string url = serve("/film.mp4", {.body = Noise(7 * kMiB + 5)});
+  const std::string url = serve("/film.mp4", {.body = noise(7 * kMiB + 5)});
   ASSERT_EQ(mvcache_open(mvcache_create_from_uri_with_listener(url, nullptr, client), false), 0);
   ASSERT_TRUE(support::waitUntil([&] { return client->blocks >= 0; }));
   EXPECT_EQ(client->blocks, 8);

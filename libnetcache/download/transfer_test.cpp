@@ -227,7 +227,7 @@ TEST_F(Transfer, AStopEndsAStall) {
   for (const std::string scheme : {"http", "https", "rtmp"}) {
     Told told;
     set(DL_CONN_TIMEOUT_INT, 3600);
-    const std::string address = scheme + "://" + "127.0.0.2:" + silent.port() + "/app/film";
+    const std::string address = scheme + "://127.0.0.2:" + silent.port() + "/app/film";
     ASSERT_EQ(DL_Download(mSingle, address, 0, 0, true, Told::callback, &told, {}), DL_OK);
     ASSERT_TRUE(waitUntil([&] {
       DL_DebugData debug;
