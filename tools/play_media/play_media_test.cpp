@@ -353,7 +353,7 @@ TEST_F(PlayMedia, AFilmsOwnSubtitleTracksCanBeChosen) {
 }
 
 TEST_F(PlayMedia, ANameWithAColonIsNoAddress) {
-  Write("Two: more.mp4", Bytes(mediaFile()));
+  Write("Two: more.mp4", ReadWholeFile(mediaFile()).value());
   Write("Two: more.srt", kSrt);
   ExpectPlays(
       {"--seconds", "2", "--subtitle", "Two: more.srt", "--texts", "texts", "Two: more.mp4"});
