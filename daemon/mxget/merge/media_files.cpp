@@ -9,7 +9,8 @@
 namespace mxget {
 namespace {
 
-constexpr size_t kOutputBufferSize = 256 * 1024;
+// Larger writes make the kernel look for large pages, which can take several times as long.
+constexpr size_t kOutputBufferSize = 64 * 1024;
 // A film may have more segments than the process has descriptors.
 constexpr size_t kMaxOpenFiles = 32;
 
