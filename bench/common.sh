@@ -49,5 +49,11 @@ measure() {
     "$name" "${seconds[$name]}" "${processor[$name]}" "${megabytes[$name]}"
 }
 
+# median TABLE NAME: of what was measured as NAME-1 to NAME-5.
+median() {
+  local -n table=$1
+  for round in {1..5}; do echo "${table[$2-$round]}"; done | sort -n | sed -n 3p
+}
+
 # ratio TITLE OURS THEIRS: below 1, ours is the better.
 ratio() { awk -v title="$1" -v a="$2" -v b="$3" 'BEGIN { printf "%s: %.2f\n", title, a / b }'; }
