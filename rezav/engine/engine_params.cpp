@@ -8,7 +8,7 @@
 
 namespace {
 constexpr const char* kAccurateSeek = "source enable accurate seek";
-constexpr const char* kSubtitleTrack = "source subtitle track";  // of the next file that is loaded
+constexpr const char* kSubtitleTrack = "source subtitle track";  // of the source named with it
 
 int32_t NoSubtitles() { return Refuse(ME_NOT_NOW, "mpManagerSubtitle is invalid!"); }
 }  // namespace
@@ -126,14 +126,17 @@ void CActivePlaybackEngine::ApplySubtitleParams(const AMessage& params) {
     SetSubtitleStyle(*reset, nullptr);
   if (const SubtitleStyle* style = nullptr; params.findPointer("subtitle set style", &style))
     SetSubtitleStyle(1, style);
+
+  // The track that was asked of one source must not be looked for in the next.
+  const auto sourceAt = [&](const char* item) {
+    const auto source = FindString(params, item);
+    if (source) mpConfig->SetInt32(kSubtitleTrack, FindInt32(params, kSubtitleTrack).value_or(0));
+    return source;
+  };
   for (int32_t id = 0; id < std::ssize(kSubtitlePathItems); ++id) {
-    if (const auto url = FindString(params, kSubtitlePathItems[id]))
-      LoadSubtitleUrl(id, url->c_str());
+    if (const auto url = sourceAt(kSubtitlePathItems[id])) LoadSubtitleUrl(id, url->c_str());
   }
-  if (const auto track = FindInt32(params, kSubtitleTrack))
-    mpConfig->SetInt32(kSubtitleTrack, *track);
-  if (const auto path = FindString(params, "source subtitle load path"))
-    LoadSubtitleSource(path->c_str());
+  if (const auto path = sourceAt("source subtitle load path")) LoadSubtitleSource(path->c_str());
 }
 
 int32_t CActivePlaybackEngine::SwitchSubtitle(int32_t on) {

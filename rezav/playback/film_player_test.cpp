@@ -106,6 +106,16 @@ TEST_F(FilmPlayerTest, SeeksWhilePausedAndFromTheEnd) {
   EXPECT_TRUE(waitUntil([&] { return mPlayer->Position() > 3s && mPlayer->Position() < 7s; }));
 }
 
+TEST_F(FilmPlayerTest, ASubtitleFileLoadsAfterALaterTrackOfTheFilmWasAskedFor) {
+  ASSERT_TRUE(Play({.address = mediaFile({.seconds = 40, .width = 160, .height = 90, .time = true}),
+                    .drawSubtitles = true}));
+  mPlayer->SelectSubtitleTrack(1);
+  const auto params = std::make_shared<AMessage>();
+  params->setString("source subtitle load path", Subtitles("a.srt", "One").c_str());
+  mPlayer->Engine().SetPlaybackParam(params);
+  EXPECT_TRUE(waitUntil([&] { return mInk[1] + mInk[2] > 0; }));
+}
+
 TEST_F(FilmPlayerTest, DrawnSubtitlesTakeANewStyleAndSurviveAMissingFile) {
   ASSERT_TRUE(Play({.address = mediaFile({.seconds = 40, .width = 160, .height = 90, .time = true}),
                     .subtitleFiles = {Subtitles("a.srt", "One"), Subtitles("b.srt", "Two")},
