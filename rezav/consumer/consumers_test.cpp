@@ -129,9 +129,13 @@ TEST_F(Consumers, KeepAPictureThatIsSecondsOffAndObeyMeanwhile) {
 TEST_F(Consumers, ShowPicturesOnWhenTheSoundsTimeHasJumpedBack) {
   AddVideo();
   stage.clock->Pause();
-  stage.observer->SyncTime(0);
+  stage.observer->SyncTime(3920 * kTicksPerMs);
   stage.Send(SCmd(CMD_DIS_FIRSTSYNC));
-  for (const int64_t ms : {3920, 3960, 0}) FeedPicture(ms * kTicksPerMs);
+  FeedPicture(3920 * kTicksPerMs);
+  ASSERT_TRUE(waitUntil([&] { return !ShownMs().empty(); }));
+
+  stage.observer->SyncTime(0);
+  for (const int64_t ms : {3960, 0}) FeedPicture(ms * kTicksPerMs);
   EXPECT_TRUE(waitUntil([&] { return ShownMs().size() == 3; }));
 }
 

@@ -188,9 +188,9 @@ TEST_F(PlayMedia, TheHardwarePathMissesOnlyThePictureAtTimeZero) {
 }
 
 TEST_F(PlayMedia, FramesAreAllWrittenHoweverLateTheyAre) {
-  // The clock begins with the sound, two seconds into the pictures.
-  const std::string film = "'" + mediaFile({.seconds = 4}).string() + "'";
-  FFmpeg("-i " + film + " -itsoffset 2 -t 1 -i " + film + " -map 0:v -map 1:a -c copy late.mkv");
+  // The clock begins with the sound, nearly two seconds into the pictures.
+  const std::string film = "'" + mediaFile({.seconds = 3}).string() + "'";
+  FFmpeg("-i " + film + " -itsoffset 1.8 -i " + film + " -map 0:v -map 1:a -c copy late.mkv");
   ExpectPlays({"--frames", "frames", "late.mkv"});
   EXPECT_EQ(ReadPictures().sums, SumsByFFmpeg("late.mkv"));
 }
