@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "libnetcache/api/test_fixture.h"
+#include "libnetcache/download/rtmp_transport.h"
 
 using namespace std::string_literals;
 
@@ -57,7 +58,7 @@ class RtmpServer {
     sigaddset(&pipe, SIGPIPE);
     pthread_sigmask(SIG_BLOCK, &pipe, nullptr);
     for (int client; (client = accept(mListener, nullptr, nullptr)) >= 0;) {
-      RTMP_Init(&mRtmp);
+      InitRtmp(&mRtmp);
       mRtmp.m_sb.sb_socket = client;
       if (RTMP_Serve(&mRtmp)) converse();
       RTMP_Close(&mRtmp);

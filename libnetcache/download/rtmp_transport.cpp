@@ -56,7 +56,7 @@ class RtmpSession {
         mUrl(request.url),
         mListener(listener),
         mPackets(RtmpStartOf(request.headers), listener.onPacket) {
-    if (mRtmp) RTMP_Init(mRtmp.get());
+    if (mRtmp) InitRtmp(mRtmp.get());
   }
   ~RtmpSession() {
     RTMPPacket_Free(&mMessage);
@@ -147,6 +147,12 @@ class RtmpSession {
   bool mPlaying = false;
 };
 }  // namespace
+
+void InitRtmp(RTMP* rtmp) {
+  static std::mutex lock;
+  std::lock_guard guard(lock);
+  RTMP_Init(rtmp);
+}
 
 CURLcode PlayRtmp(int socket, const DLRequest& request, long handshakeSeconds, std::stop_token stop,
                   const RtmpListener& listener) {

@@ -8,6 +8,11 @@
 
 #include "libnetcache/download/dl_task.h"
 
+struct RTMP;
+
+// RTMP_Init for any thread. librtmp's own sets the process's TLS context up without a lock.
+void InitRtmp(RTMP* rtmp);
+
 struct RtmpListener {
   std::function<void()> onRequestSent;
   std::function<void()> onPlaying;
