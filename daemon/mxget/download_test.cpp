@@ -203,7 +203,12 @@ TEST_F(ScriptedDownload, FetchesOnlyWhatIsMissingAfterAKill) {
   second.exit();
   expectFilm("a", mFilm);
   EXPECT_EQ(rangesAskedOf("a-0").size(), 1);
-  EXPECT_THAT(rangesAskedOf("a-1"), ElementsAre("bytes=0-", "bytes=50000-", "bytes=50000-"));
+  // The file's head counts the first block and then every tenth, and the bytes may have come as
+  // two.
+  const auto firstByte = [](const std::string& range) { return std::stoul(range.substr(6)); };
+  const auto behindFirstBlock = testing::AllOf(testing::Ge(32768u), testing::Le(kBeforeKill));
+  EXPECT_THAT(rangesAskedOf("a-1"), ElementsAre("bytes=0-", "bytes=50000-",
+                                                testing::ResultOf(firstByte, behindFirstBlock)));
 }
 
 TEST_F(ScriptedDownload, GivesTheSameFileWhateverTheServerDoes) {
