@@ -12,7 +12,7 @@
 #include <map>
 #include <sstream>
 
-#include "osal/number_text.h"
+#include "common/osal/number_text.h"
 
 namespace service {
 namespace {

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <system_error>
 
-#include "osal/file_name.h"
+#include "common/osal/file_name.h"
 
 namespace service {
 namespace {

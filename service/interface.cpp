@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "osal/hex_text.h"
+#include "common/osal/hex_text.h"
 
 namespace service {
 

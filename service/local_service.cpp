@@ -7,9 +7,9 @@
 #include <boost/asio/use_awaitable.hpp>
 #include <boost/asio/write.hpp>
 
-#include "osal/hex_text.h"
-#include "service/http/http_listener.h"
-#include "service/http/http_text.h"
+#include "common/http_server/http_listener.h"
+#include "common/http_server/http_text.h"
+#include "common/osal/hex_text.h"
 #include "service/interface.h"
 
 namespace service {

@@ -6,8 +6,8 @@
 #include <memory>
 #include <string>
 
+#include "common/http_server/http_request.h"
 #include "service/film_library.h"
-#include "service/http/http_request.h"
 
 namespace service {
 

@@ -8,7 +8,7 @@
 
 #include <boost/asio/ip/tcp.hpp>
 
-#include "osal/whole_file.h"
+#include "common/osal/whole_file.h"
 #include "tests/support/media_file.h"
 #include "tests/support/temp_folder.h"
 

@@ -3,9 +3,9 @@
 #include <optional>
 #include <string_view>
 
-#include "osal/number_text.h"
-#include "osal/product_folders.h"
-#include "osal/service_settings.h"
+#include "common/osal/number_text.h"
+#include "common/osal/product_folders.h"
+#include "common/osal/service_settings.h"
 #include "service/local_service.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include <memory>
 #include <mutex>
 
-#include "component/hal/render_events.h"
+#include "media/component/hal/render_events.h"
 
 struct SwsContext;
 

@@ -7,7 +7,7 @@
 #include <QVBoxLayout>
 #include <algorithm>
 
-#include "rezav/engine/message_items.h"
+#include "media/pipeline/engine/message_items.h"
 
 using namespace std::chrono_literals;
 

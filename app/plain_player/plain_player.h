@@ -4,7 +4,7 @@
 #include <QTimer>
 
 #include "app/plain_player/film_view.h"
-#include "rezav/playback/film_player.h"
+#include "media/modules/playback/film_player.h"
 
 // Plays one film, and is worked with a few keys. It stands in for the play window.
 class PlainPlayer final : public FilmView, private FilmListener {

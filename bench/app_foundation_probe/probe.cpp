@@ -4,7 +4,7 @@
 
 #include "app/ComponentCenter/network/open_api.h"
 #include "app/ComponentCenter/settings/data_manager.h"
-#include "app/ComponentCenter/values/md5_util.h"
+#include "sdk/values/md5_util.h"
 
 namespace {
 

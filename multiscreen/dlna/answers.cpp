@@ -1,7 +1,7 @@
 #include "multiscreen/dlna/answers.h"
 
-#include "osal/ascii_text.h"
-#include "osal/number_text.h"
+#include "common/osal/ascii_text.h"
+#include "common/osal/number_text.h"
 
 namespace dlna {
 namespace {

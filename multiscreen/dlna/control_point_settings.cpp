@@ -1,7 +1,7 @@
+#include "common/osal/number_text.h"
 #include "multiscreen/dlna/control_point.h"
 #include "multiscreen/dlna/json.h"
 #include "multiscreen/upnp/settings.h"
-#include "osal/number_text.h"
 
 namespace dlna {
 namespace {

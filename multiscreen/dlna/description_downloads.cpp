@@ -2,10 +2,10 @@
 #include <mutex>
 #include <system_error>
 
+#include "common/osal/log_text.h"
 #include "multiscreen/dlna/control_point.h"
 #include "multiscreen/dlna/device_text.h"
 #include "multiscreen/upnp/thread_pool.h"
-#include "osal/log_text.h"
 
 // Renderers that discovery misses, from a list of description addresses.
 namespace dlna {

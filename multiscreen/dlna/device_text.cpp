@@ -2,9 +2,9 @@
 
 #include <span>
 
+#include "common/osal/ascii_text.h"
 #include "multiscreen/dlna/control_point_state.h"
 #include "multiscreen/upnp/http_client.h"
-#include "osal/ascii_text.h"
 
 namespace dlna {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "osal/number_text.h"
-#include "osal/saturated.h"
+#include "common/osal/number_text.h"
+#include "common/osal/saturated.h"
 
 namespace dlna {
 

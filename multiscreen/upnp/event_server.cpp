@@ -2,9 +2,9 @@
 
 #include <charconv>
 
+#include "common/osal/ascii_text.h"
+#include "common/osal/number_text.h"
 #include "multiscreen/upnp/message_head.h"
-#include "osal/ascii_text.h"
-#include "osal/number_text.h"
 
 namespace upnp {
 namespace {

@@ -6,11 +6,11 @@
 #include <cerrno>
 #include <memory>
 
+#include "common/osal/ascii_text.h"
 #include "multiscreen/upnp/errors.h"
 #include "multiscreen/upnp/settings.h"
 #include "multiscreen/upnp/sleep.h"
 #include "multiscreen/upnp/xml.h"
-#include "osal/ascii_text.h"
 
 namespace upnp {
 namespace {

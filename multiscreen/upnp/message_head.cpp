@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "common/osal/ascii_text.h"
 #include "multiscreen/upnp/settings.h"
-#include "osal/ascii_text.h"
 
 namespace upnp {
 namespace {

@@ -6,8 +6,8 @@
 #include <cstdio>
 #include <cstring>
 
+#include "common/osal/zud_log.h"
 #include "multiscreen/upnp/errors.h"
-#include "osal/zud_log.h"
 
 namespace upnp {
 namespace {

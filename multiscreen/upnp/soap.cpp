@@ -1,8 +1,8 @@
 #include "multiscreen/upnp/soap.h"
 
+#include "common/osal/number_text.h"
 #include "multiscreen/upnp/errors.h"
 #include "multiscreen/upnp/http_client.h"
-#include "osal/number_text.h"
 
 namespace upnp {
 namespace {

@@ -1,9 +1,9 @@
 #include "multiscreen/upnp/ssdp.h"
 
+#include "common/osal/ascii_text.h"
+#include "common/osal/number_text.h"
 #include "multiscreen/upnp/message_head.h"
 #include "multiscreen/upnp/socket.h"
-#include "osal/ascii_text.h"
-#include "osal/number_text.h"
 
 namespace upnp {
 namespace {

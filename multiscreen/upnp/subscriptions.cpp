@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/osal/ascii_text.h"
+#include "common/osal/number_text.h"
 #include "multiscreen/upnp/errors.h"
 #include "multiscreen/upnp/http_client.h"
 #include "multiscreen/upnp/sleep.h"
-#include "osal/ascii_text.h"
-#include "osal/number_text.h"
 
 namespace upnp {
 namespace {

@@ -6,7 +6,7 @@
 
 #include <thread>
 
-#include "osal/whole_file.h"
+#include "common/osal/whole_file.h"
 #include "tests/support/child_process.h"
 #include "tests/support/http_server.h"
 #include "tests/support/nginx.h"

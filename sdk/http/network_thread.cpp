@@ -1,11 +1,10 @@
 #include "sdk/http/network_thread.h"
 
-#include <sys/eventfd.h>
-
 #include <QCoreApplication>
-#include <QSocketNotifier>
 
 #include <utility>
+
+#include "sdk/kit/serial_queue.h"
 
 namespace http {
 namespace {
@@ -21,21 +20,9 @@ NetworkThread& NetworkThread::instance() {
   return *thread;
 }
 
-NetworkThread::NetworkThread()
-    : mFinishedEvent(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK | EFD_SEMAPHORE)) {
+NetworkThread::NetworkThread() {
   curl_share_setopt(mJar, CURLSHOPT_SHARE, CURL_LOCK_DATA_COOKIE);
   curl_easy_setopt(mJarHandle.get(), CURLOPT_SHARE, mJar);
-  QMetaObject::invokeMethod(qApp, [this] {
-    auto* notifier = new QSocketNotifier(mFinishedEvent, QSocketNotifier::Read, qApp);
-    // Queued: a callback may run an event loop of its own, as a dialog does.
-    QObject::connect(notifier, &QSocketNotifier::activated, notifier, [this] {
-      eventfd_t one = 0;
-      while (eventfd_read(mFinishedEvent, &one) == 0) {
-        QMetaObject::invokeMethod(
-            qApp, [this] { reportFinished(); }, Qt::QueuedConnection);
-      }
-    });
-  });
   mThread = std::thread([this] { run(); });
   qAddPostRoutine([] { instance().stop(); });
 }
@@ -59,14 +46,6 @@ void NetworkThread::stop() {
   }
   curl_multi_wakeup(mMulti);
   mThread.join();
-}
-
-void NetworkThread::reportFinished() {
-  std::unique_lock lock(mLock);
-  const std::unique_ptr<Transfer> transfer = std::move(mFinished.front());
-  mFinished.pop_front();
-  lock.unlock();
-  transfer->report();
 }
 
 void NetworkThread::run() {
@@ -121,11 +100,7 @@ void NetworkThread::close(CURL* handle, CURLcode result) {
 
 void NetworkThread::handBack(std::unique_ptr<Transfer> transfer, CURLcode result) {
   transfer->close(result);
-  {
-    const std::lock_guard lock(mLock);
-    mFinished.push_back(std::move(transfer));
-  }
-  eventfd_write(mFinishedEvent, 1);
+  kit::postToMain([finished = std::shared_ptr(std::move(transfer))] { finished->report(); });
 }
 
 }  // namespace http

@@ -27,7 +27,6 @@ class NetworkThread {
   NetworkThread();
   void give(Order order);
   void stop();
-  void reportFinished();
 
   // On the network thread.
   void run();
@@ -40,12 +39,10 @@ class NetworkThread {
   const xo::utils::CurlHandle mJarHandle = xo::utils::make_curl_handle();  // starts libcurl
   CURLSH* const mJar = curl_share_init();
   CURLM* const mMulti = curl_multi_init();
-  const int mFinishedEvent;  // counts mFinished, and wakes the main loop
   std::map<CURL*, std::unique_ptr<Transfer>> mOpen;
 
   std::mutex mLock;
   std::deque<Order> mOrders;
-  std::deque<std::unique_ptr<Transfer>> mFinished;
   bool mStopping = false;
 
   std::thread mThread;

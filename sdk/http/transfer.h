@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "daemon/xo/util/curl_handle.h"
+#include "common/xo/util/curl_handle.h"
 #include "sdk/http/http_client.h"
 
 class QSaveFile;

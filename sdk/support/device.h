@@ -2,7 +2,7 @@
 
 #include <QString>
 
-#include "daemon/xo/util/support_helpers.h"  // IWYU pragma: export (SystemInfor)
+#include "common/xo/util/support_helpers.h"  // IWYU pragma: export (SystemInfor)
 
 struct ZTDevice {
   // Names this device to the services: 24 characters of Base64 that stay the same.

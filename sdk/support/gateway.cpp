@@ -4,8 +4,8 @@
 #include <QJsonDocument>
 #include <QUrl>
 
-#include "osal/log_text.h"
-#include "osal/service_settings.h"
+#include "common/osal/log_text.h"
+#include "common/osal/service_settings.h"
 #include "sdk/support/device.h"
 
 namespace {

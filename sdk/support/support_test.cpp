@@ -2,8 +2,8 @@
 
 #include <QCoreApplication>
 
-#include "osal/product_folders.h"
-#include "osal/whole_file.h"
+#include "common/osal/product_folders.h"
+#include "common/osal/whole_file.h"
 #include "sdk/support/device.h"
 #include "sdk/support/request_layer.h"
 #include "sdk/support/trace_file.h"

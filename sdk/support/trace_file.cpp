@@ -4,8 +4,8 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 
-#include "osal/log_text.h"
-#include "osal/product_folders.h"
+#include "common/osal/log_text.h"
+#include "common/osal/product_folders.h"
 
 namespace {
 

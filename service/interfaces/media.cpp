@@ -1,6 +1,6 @@
 // The bytes of the segments, for both services.
 
-#include "osal/number_text.h"
+#include "common/osal/number_text.h"
 #include "service/interface.h"
 
 namespace service {

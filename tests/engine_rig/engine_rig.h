@@ -4,7 +4,7 @@
 #include <mutex>
 #include <vector>
 
-#include "rezav/engine/active_playback_engine.h"
+#include "media/pipeline/engine/active_playback_engine.h"
 #include "tests/fake_modules/fake_film.h"
 
 // The real engine, with its managers in reach.

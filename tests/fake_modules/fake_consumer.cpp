@@ -1,7 +1,7 @@
 #include <algorithm>
 
-#include "component/utils/time_rate_control.h"
-#include "rezav/config/config.h"
+#include "media/rezav/config/config.h"
+#include "media/rezav/utils/time_rate_control.h"
 #include "tests/fake_modules/fake_modules.h"
 
 namespace {

@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-#include "rezav/base/records.h"
-#include "rezav/config/manager_interfaces.h"
+#include "media/rezav/base/records.h"
+#include "media/rezav/config/manager_interfaces.h"
 
 // A picture and a block of sound both last this long; unit n begins at n times it.
 constexpr int64_t kFakeUnitTicks = 40 * kTicksPerMs;

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "rezav/module/active_module.h"
-#include "rezav/module/registry.h"
+#include "media/rezav/module/active_module.h"
+#include "media/rezav/module/registry.h"
 #include "tests/fake_modules/fake_film.h"
 
 // They bid only for a FakeFilm, and speak with filters and engine as real modules do.

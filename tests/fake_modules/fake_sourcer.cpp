@@ -3,7 +3,7 @@
 #include <numbers>
 #include <thread>
 
-#include "rezav/config/config.h"
+#include "media/rezav/config/config.h"
 #include "tests/fake_modules/fake_modules.h"
 
 namespace {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "rezav/filter/consumer_filter.h"
-#include "rezav/filter/decoder_filter.h"
+#include "media/pipeline/filter/consumer_filter.h"
+#include "media/pipeline/filter/decoder_filter.h"
 
 template <class Made>
 Made* FilterGraph::Add(MediaType type) {

@@ -4,9 +4,9 @@
 #include <string>
 #include <vector>
 
-#include "component/manager/managers.h"
-#include "rezav/config/config.h"
-#include "rezav/filter/sourcer_filter.h"
+#include "media/component/manager/managers.h"
+#include "media/pipeline/filter/sourcer_filter.h"
+#include "media/rezav/config/config.h"
 
 // The five real filters with their managers, and in the engine's place one that only notes what it
 // is told. The test's thread drives it; any thread may look at the messages.

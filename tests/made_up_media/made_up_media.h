@@ -8,7 +8,7 @@ extern "C" {
 
 #include <span>
 
-#include "rezav/base/records.h"
+#include "media/rezav/base/records.h"
 
 struct Tone {
   int rate = 48000;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "rezav/module/active_module.h"
+#include "media/rezav/module/active_module.h"
 
 namespace {
 // Only describes the stream and owns the pipe.

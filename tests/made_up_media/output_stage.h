@@ -3,11 +3,11 @@
 #include <mutex>
 #include <vector>
 
-#include "component/hal/hal_manager.h"
-#include "component/manager/managers.h"
-#include "platform/audio_queue.h"
-#include "rezav/config/config.h"
-#include "rezav/module/registry.h"
+#include "media/component/hal/hal_manager.h"
+#include "media/component/manager/managers.h"
+#include "media/platform/audio_queue.h"
+#include "media/rezav/config/config.h"
+#include "media/rezav/module/registry.h"
 
 // Real managers, clock, pipes and outputs around the consumers of a test, which feeds them in a
 // decoder's place. It is their filter and their engine too, and notes what they report and show.

@@ -7,7 +7,7 @@
 #include <stdexcept>
 #include <system_error>
 
-#include "osal/whole_file.h"
+#include "common/osal/whole_file.h"
 #include "tests/support/shell.h"
 
 namespace support {

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "extcache/memory_block.h"
-#include "libnetcache/api/mvcache.h"
-#include "libnetcache/tools/mv_actions_client.h"
-#include "libnetcache/tools/mv_clock.h"
-#include "libnetcache/url/file_id.h"
-#include "osal/number_text.h"
+#include "common/osal/number_text.h"
+#include "media/libnetcache/api/mvcache.h"
+#include "media/libnetcache/extcache/memory_block.h"
+#include "media/libnetcache/tools/mv_actions_client.h"
+#include "media/libnetcache/tools/mv_clock.h"
+#include "media/libnetcache/url/file_id.h"
 
 namespace {
 constexpr int32_t kPlayer = 1;

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "libnetcache/tools/mv_error.h"
+#include "media/libnetcache/tools/mv_error.h"
 #include "tests/support/http_server.h"
 #include "tests/support/temp_folder.h"
 

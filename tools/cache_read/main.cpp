@@ -2,7 +2,7 @@
 #include <cstdio>
 #include <fstream>
 
-#include "osal/zud_log.h"
+#include "common/osal/zud_log.h"
 #include "tools/cache_read/cache_read.h"
 
 int main(int argc, char** argv) {

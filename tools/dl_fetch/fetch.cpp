@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "libnetcache/download/dl_api.h"
+#include "media/libnetcache/download/dl_api.h"
 
 namespace {
 struct Output {

@@ -1,6 +1,6 @@
 #include <cstdio>
 
-#include "osal/number_text.h"
+#include "common/osal/number_text.h"
 #include "tools/dl_fetch/fetch.h"
 
 int main(int argc, char** argv) {

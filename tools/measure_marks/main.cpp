@@ -6,8 +6,8 @@
 #include <cstdio>
 #include <thread>
 
-#include "osal/number_text.h"
-#include "osal/zud_log.h"
+#include "common/osal/number_text.h"
+#include "common/osal/zud_log.h"
 #include "tests/support/http_server.h"
 #include "tests/support/media_file.h"
 #include "tests/support/wait_until.h"

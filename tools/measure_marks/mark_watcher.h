@@ -4,8 +4,8 @@
 #include <mutex>
 #include <span>
 
-#include "platform/audio_queue.h"
-#include "rezav/playback/film_player.h"
+#include "media/modules/playback/film_player.h"
+#include "media/platform/audio_queue.h"
 
 // In the place of window and sound card: notes when each flash is shown and each beep is played.
 class MarkWatcher final : public FilmListener {

@@ -2,7 +2,7 @@
 // ten seeks and a pause, and tells how far each picture was from its sound. Then it times the
 // forced stop of a blocked read. The figures go to standard error, the engine's log to the output.
 
-#include "osal/number_text.h"
+#include "common/osal/number_text.h"
 #include "tools/measure_sync/measure.h"
 
 int main(int argc, char** argv) {

@@ -2,8 +2,8 @@
 
 #include <iostream>
 
-#include "daemon/mxget/merge/flv_merger.h"
-#include "daemon/mxget/merge/mp4_merger.h"
+#include "daemon/merge/flv_merger.h"
+#include "daemon/merge/mp4_merger.h"
 
 int main(int argc, char** argv) {
   if (argc < 4) {

@@ -8,9 +8,9 @@ extern "C" {
 #include <algorithm>
 #include <new>
 
-#include "osal/log_text.h"
-#include "osal/number_text.h"
-#include "rezav/engine/message_items.h"
+#include "common/osal/log_text.h"
+#include "common/osal/number_text.h"
+#include "media/pipeline/engine/message_items.h"
 
 namespace {
 // Layer, start, end, style, name, three margins and the effect.

@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "rezav/playback/film_player.h"
+#include "media/modules/playback/film_player.h"
 
 // "report CODE name=value …". Blanks in names become "_"; texts stand in quotes.
 std::string ReportLine(const SMsg& report);

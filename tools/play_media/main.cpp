@@ -18,7 +18,7 @@
 #include <cstdlib>
 #include <stdexcept>
 
-#include "osal/zud_log.h"
+#include "common/osal/zud_log.h"
 #include "tools/play_media/play.h"
 
 namespace {

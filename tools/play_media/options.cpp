@@ -5,7 +5,7 @@
 #include <stdexcept>
 #include <utility>
 
-#include "osal/number_text.h"
+#include "common/osal/number_text.h"
 
 namespace {
 constexpr const char* kUsage =

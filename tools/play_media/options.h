@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "rezav/playback/film_player.h"
+#include "media/modules/playback/film_player.h"
 
 struct Action {
   enum Kind { kSeek, kPause, kAudio, kSubtitle };

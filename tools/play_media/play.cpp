@@ -4,7 +4,7 @@
 
 #include <stdexcept>
 
-#include "osal/log_text.h"
+#include "common/osal/log_text.h"
 #include "tools/play_media/recorder.h"
 
 using namespace std::chrono_literals;

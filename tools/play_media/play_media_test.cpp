@@ -7,7 +7,7 @@
 #include <numeric>
 #include <random>
 
-#include "osal/whole_file.h"
+#include "common/osal/whole_file.h"
 #include "tests/support/child_process.h"
 #include "tests/support/http_server.h"
 #include "tests/support/media_file.h"

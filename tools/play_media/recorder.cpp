@@ -2,9 +2,9 @@
 
 #include <stdexcept>
 
-#include "osal/number_text.h"
-#include "platform/sound_file.h"
-#include "rezav/engine/message_items.h"
+#include "common/osal/number_text.h"
+#include "media/pipeline/engine/message_items.h"
+#include "media/platform/sound_file.h"
 #include "tools/play_media/lines.h"
 
 namespace {

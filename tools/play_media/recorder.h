@@ -6,7 +6,7 @@
 #include <functional>
 #include <mutex>
 
-#include "platform/audio_queue.h"
+#include "media/platform/audio_queue.h"
 #include "tools/play_media/options.h"
 
 // How far the film has got.

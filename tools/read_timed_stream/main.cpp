@@ -4,9 +4,9 @@
 #include <fstream>
 #include <sstream>
 
-#include "libnetcache/api/mvcache.h"
-#include "osal/big_endian.h"
-#include "osal/number_text.h"
+#include "common/osal/big_endian.h"
+#include "common/osal/number_text.h"
+#include "media/libnetcache/api/mvcache.h"
 
 namespace {
 // 0 when all `limit` bytes came, else what ended the reading.

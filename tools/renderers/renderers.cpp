@@ -8,11 +8,11 @@
 #include <thread>
 #include <utility>
 
+#include "common/osal/log_text.h"
+#include "common/osal/number_text.h"
 #include "multiscreen/dlna/control_point.h"
 #include "multiscreen/dlna/device_manager.h"
 #include "multiscreen/dlna/device_text.h"
-#include "osal/log_text.h"
-#include "osal/number_text.h"
 
 namespace renderers {
 namespace {

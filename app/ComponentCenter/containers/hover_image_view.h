@@ -8,7 +8,7 @@
 
 #include "app/ComponentCenter/containers/image_resize.h"
 #include "app/kit/layer.h"
-#include "app/kit/weak.h"
+#include "sdk/kit/weak.h"
 
 class GifAnimation;
 class MVHoverImageView;

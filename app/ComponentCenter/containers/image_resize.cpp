@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "osal/service_settings.h"
+#include "common/osal/service_settings.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 
 #include "app/ComponentCenter/containers/gif_animation.h"
 #include "app/ComponentCenter/containers/hover_image_view.h"
-#include "osal/product_folders.h"
+#include "common/osal/product_folders.h"
 #include "tests/qt_main/test_window.h"
 #include "tests/support/http_server.h"
 

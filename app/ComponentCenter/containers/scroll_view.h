@@ -6,7 +6,7 @@
 #include <QVariantAnimation>
 
 #include "app/ComponentCenter/containers/scroller.h"
-#include "app/kit/weak.h"
+#include "sdk/kit/weak.h"
 
 class MVScrollViewDelegate {
  public:

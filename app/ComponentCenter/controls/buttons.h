@@ -5,8 +5,8 @@
 
 #include <optional>
 
-#include "app/ComponentCenter/values/attributed_string.h"
 #include "app/kit/layer.h"
+#include "sdk/values/attributed_string.h"
 
 // The base of the flat buttons: a layer, an image in its middle and a coloured title over that.
 // It is dimmed while it is pressed or disabled.

@@ -8,7 +8,7 @@
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/ComponentCenter/controls/view_additions.h"
-#include "app/kit/notifications.h"
+#include "sdk/kit/notifications.h"
 #include "tests/qt_main/test_window.h"
 
 using support::colorAt;

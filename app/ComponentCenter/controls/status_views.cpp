@@ -7,7 +7,7 @@
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/kit/images.h"
-#include "app/kit/notifications.h"
+#include "sdk/kit/notifications.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include <cmath>
 
 #include "app/ComponentCenter/controls/theme.h"
-#include "app/ComponentCenter/values/attributed_string.h"
+#include "sdk/values/attributed_string.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 
 #include <functional>
 
-#include "app/kit/weak.h"
+#include "sdk/kit/weak.h"
 
 // A label that can be clicked and can look like a link. It shows its text as it is, never as
 // markup, and shortens what does not fit, unless it wraps words.

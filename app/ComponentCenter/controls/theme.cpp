@@ -4,7 +4,7 @@
 #include <QFontDatabase>
 #include <QPalette>
 
-#include "app/kit/notifications.h"
+#include "sdk/kit/notifications.h"
 
 namespace {
 

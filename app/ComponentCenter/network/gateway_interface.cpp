@@ -1,10 +1,10 @@
 #include "app/ComponentCenter/network/gateway_interface.h"
 
-#include "app/ComponentCenter/values/safe_value.h"
-#include "app/ComponentCenter/values/text_additions.h"
-#include "app/kit/notifications.h"
-#include "osal/log_text.h"
+#include "common/osal/log_text.h"
+#include "sdk/kit/notifications.h"
 #include "sdk/support/device.h"
+#include "sdk/values/safe_value.h"
+#include "sdk/values/text_additions.h"
 
 namespace {
 

@@ -6,9 +6,9 @@
 
 #include "app/ComponentCenter/network/configuration.h"
 #include "app/ComponentCenter/network/open_api_params.h"
-#include "app/ComponentCenter/values/safe_value.h"
-#include "app/ComponentCenter/values/url_encode.h"
 #include "sdk/support/device.h"
+#include "sdk/values/safe_value.h"
+#include "sdk/values/url_encode.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 
 #include "app/ComponentCenter/network/open_api_plugin.h"
 #include "app/ComponentCenter/network/open_api_request.h"
-#include "app/ComponentCenter/values/md5_util.h"
-#include "app/ComponentCenter/values/safe_value.h"
+#include "sdk/values/md5_util.h"
+#include "sdk/values/safe_value.h"
 
 namespace {
 

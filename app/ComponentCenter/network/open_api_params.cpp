@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "app/ComponentCenter/network/json_client.h"
-#include "app/ComponentCenter/values/md5_util.h"
-#include "app/ComponentCenter/values/url_encode.h"
+#include "sdk/values/md5_util.h"
+#include "sdk/values/url_encode.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include "app/ComponentCenter/network/open_api.h"
 #include "app/ComponentCenter/network/open_api_request.h"
-#include "app/ComponentCenter/values/safe_value.h"
 #include "sdk/support/device.h"
+#include "sdk/values/safe_value.h"
 
 // A stoken enters the list escaped, so the query carries it escaped twice: the service expects
 // that.

@@ -1,7 +1,7 @@
 #include "app/ComponentCenter/network/open_api_plugin.h"
 
 #include "app/ComponentCenter/network/open_api_request.h"
-#include "app/ComponentCenter/values/safe_value.h"
+#include "sdk/values/safe_value.h"
 
 void VNAFNetworking2Plugin::parseRequest(const VNRequestPtr& request) {
   // A copy: a retry signs the request's own list anew.

@@ -2,7 +2,7 @@
 
 #include "app/ComponentCenter/network/configuration.h"
 #include "app/ComponentCenter/network/service_call.h"
-#include "app/ComponentCenter/values/safe_value.h"
+#include "sdk/values/safe_value.h"
 
 http::Request openApiRequest(const V3_Param_Helper& list, const QString& query, double timeout) {
   return {.url = list.url + '?' + query,

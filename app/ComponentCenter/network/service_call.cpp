@@ -1,6 +1,6 @@
 #include "app/ComponentCenter/network/service_call.h"
 
-#include "app/ComponentCenter/values/safe_value.h"
+#include "sdk/values/safe_value.h"
 
 QString serviceUrl(const Service& service, const QString& path) {
   const ServiceAddress address = AddressOf(service);

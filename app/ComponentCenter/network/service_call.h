@@ -5,7 +5,7 @@
 #include <functional>
 #include <optional>
 
-#include "osal/service_settings.h"
+#include "common/osal/service_settings.h"
 #include "sdk/http/http_client.h"
 
 // What the service clients share. Their callbacks run on the main loop, and may be empty. An

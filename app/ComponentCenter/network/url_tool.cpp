@@ -5,9 +5,9 @@
 
 #include <algorithm>
 
-#include "app/ComponentCenter/values/safe_value.h"
-#include "app/ComponentCenter/values/url_encode.h"
-#include "osal/service_settings.h"
+#include "common/osal/service_settings.h"
+#include "sdk/values/safe_value.h"
+#include "sdk/values/url_encode.h"
 
 namespace {
 

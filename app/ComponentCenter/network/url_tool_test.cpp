@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "app/ComponentCenter/network/configuration.h"
-#include "app/ComponentCenter/values/text_additions.h"
+#include "sdk/values/text_additions.h"
 #include "tests/support/temp_folder.h"
 
 namespace {

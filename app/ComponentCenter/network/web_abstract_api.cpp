@@ -1,7 +1,7 @@
 #include "app/ComponentCenter/network/web_abstract_api.h"
 
 #include "app/ComponentCenter/network/open_api.h"
-#include "app/ComponentCenter/values/safe_value.h"
+#include "sdk/values/safe_value.h"
 
 namespace {
 

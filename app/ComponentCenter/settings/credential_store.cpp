@@ -4,7 +4,7 @@
 
 #include <QThread>
 
-#include "osal/product_folders.h"
+#include "common/osal/product_folders.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 
 #include "app/ComponentCenter/settings/credential_store.h"
 #include "app/ComponentCenter/settings/file_helper.h"
-#include "app/ComponentCenter/values/safe_value.h"
-#include "app/kit/plist.h"
+#include "sdk/kit/plist.h"
+#include "sdk/values/safe_value.h"
 
 namespace {
 

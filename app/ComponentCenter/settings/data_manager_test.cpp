@@ -5,8 +5,8 @@
 #include <QFile>
 
 #include "app/ComponentCenter/settings/file_helper.h"
-#include "app/ComponentCenter/values/safe_value.h"
-#include "app/kit/plist.h"
+#include "sdk/kit/plist.h"
+#include "sdk/values/safe_value.h"
 #include "tests/support/temp_folder.h"
 
 namespace {

@@ -3,11 +3,11 @@
 #include <QDir>
 #include <QFile>
 
-#include "app/ComponentCenter/values/safe_value.h"
-#include "app/kit/plist.h"
-#include "osal/file_name.h"
-#include "osal/product_folders.h"
-#include "osal/whole_file.h"
+#include "common/osal/file_name.h"
+#include "common/osal/product_folders.h"
+#include "common/osal/whole_file.h"
+#include "sdk/kit/plist.h"
+#include "sdk/values/safe_value.h"
 
 namespace {
 

@@ -1,0 +1,46 @@
+# Most of a source's compile time goes into the headers of the standard library, Qt and GoogleTest.
+# They are compiled once for each kind of folder (plain, qt, widgets) and for its tests. Sources
+# still include what they use. No header of ours is listed: a change would rebuild everything.
+
+# A precompiled header fits only sources with its own flags. Some libraries bring this one, and Qt
+# brings more: a folder that gets Qt through another folder names it too.
+add_compile_options(-pthread)
+# <string> silences these three for itself, by a pragma that GCC 12 loses when it precompiles.
+add_compile_options(-Wno-array-bounds -Wno-stringop-overflow -Wno-stringop-overread)
+
+# Optimising the expansions of GoogleTest's macros takes longer than running them.
+set(TEST_OPTIONS -O0)
+
+set(plain_headers <algorithm> <array> <atomic> <chrono> <condition_variable> <deque> <filesystem>
+    <functional> <map> <memory> <mutex> <optional> <set> <span> <string> <thread> <vector>)
+set(qt_headers ${plain_headers} <QCoreApplication> <QDateTime> <QDebug> <QJsonObject> <QPointer>
+    <QTimer> <QUrl> <QVariant>)
+set(widgets_headers ${qt_headers} <QApplication> <QBoxLayout> <QLabel> <QMouseEvent> <QPainter>
+    <QPushButton>)
+set(qt_library Qt6::Core)
+set(widgets_library Qt6::Widgets)
+
+function(precompile name)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "HEADERS;LIBRARIES;OPTIONS")
+  file(CONFIGURE OUTPUT ${name}.cpp CONTENT "")
+  add_library(${name} OBJECT EXCLUDE_FROM_ALL ${PROJECT_BINARY_DIR}/${name}.cpp)
+  target_precompile_headers(${name} PRIVATE ${arg_HEADERS})
+  target_link_libraries(${name} PRIVATE ${arg_LIBRARIES})
+  target_compile_options(${name} PRIVATE ${arg_OPTIONS})
+  # No two builds of a header have the same bytes. The compiler cache reads this file in its place,
+  # and so hits across work trees.
+  file(GENERATE OUTPUT CMakeFiles/${name}.dir/cmake_pch.hxx.gch.sum
+       CONTENT "${CMAKE_CXX_COMPILER_VERSION} ${Qt6_VERSION} ${GTest_VERSION}")
+endfunction()
+
+foreach(kind plain qt widgets)
+  precompile(headers_${kind} HEADERS ${${kind}_headers} LIBRARIES ${${kind}_library})
+endforeach()
+if(BUILD_TESTING)
+  # Without the definitions that name each test's own folders.
+  set_property(TARGET Qt6::Test PROPERTY INTERFACE_COMPILE_DEFINITIONS QT_TESTLIB_LIB)
+  precompile(test_headers_plain HEADERS ${plain_headers} <future> <gmock/gmock.h>
+             LIBRARIES GTest::gmock OPTIONS ${TEST_OPTIONS})
+  precompile(test_headers_qt HEADERS ${widgets_headers} <QTest> <gmock/gmock.h>
+             LIBRARIES GTest::gmock Qt6::Network Qt6::Test Qt6::Widgets OPTIONS ${TEST_OPTIONS})
+endif()

@@ -1,0 +1,74 @@
+#include "common/http_server/http_listener.h"
+
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/detached.hpp>
+#include <boost/asio/redirect_error.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <boost/beast/core/flat_buffer.hpp>
+#include <boost/beast/http.hpp>
+
+#include "common/http_server/http_text.h"
+#include "common/osal/ascii_text.h"
+
+namespace service {
+namespace {
+
+namespace asio = boost::asio;
+namespace http = boost::beast::http;
+using asio::use_awaitable;
+using asio::ip::tcp;
+
+constexpr std::chrono::milliseconds kAcceptAgainAfter(100);
+
+HttpRequest readable(const http::request<http::string_body>& request) {
+  HttpRequest result{
+      std::string(request.method_string()), std::string(request.target()), {}, request.body()};
+  for (const auto& field : request) {
+    result.headers[LowerCase(std::string(field.name_string()))] = std::string(field.value());
+  }
+  return result;
+}
+
+}  // namespace
+
+HttpListener::HttpListener(const std::string& address, uint16_t port, int threads,
+                           Responder responder)
+    : mResponder(std::move(responder)),
+      mAcceptor(mIo, tcp::endpoint(asio::ip::make_address(address), port)) {
+  asio::co_spawn(mIo, accept(), asio::detached);
+  for (int i = 0; i < threads; ++i) mThreads.emplace_back([this] { mIo.run(); });
+}
+
+HttpListener::~HttpListener() { mIo.stop(); }
+
+std::string HttpListener::baseAddress() const {
+  return "http://" + mEndpoint.address().to_string() + ":" + std::to_string(port());
+}
+
+asio::awaitable<void> HttpListener::accept() {
+  for (;;) {
+    boost::system::error_code error;
+    Socket socket = co_await mAcceptor.async_accept(asio::redirect_error(use_awaitable, error));
+    if (!error) {
+      asio::co_spawn(mIo, converse(std::move(socket)), asio::detached);
+      continue;
+    }
+    // Out of descriptors, most likely: some come back when connections end.
+    asio::steady_timer timer(mIo, kAcceptAgainAfter);
+    co_await timer.async_wait(use_awaitable);
+  }
+}
+
+asio::awaitable<void> HttpListener::converse(Socket socket) {
+  socket.set_option(tcp::no_delay(true));
+  boost::beast::flat_buffer buffer;
+  for (bool open = true; open;) {
+    http::request<http::string_body> request;
+    co_await http::async_read(socket, buffer, request, use_awaitable);
+    const bool complete = co_await mResponder(socket, readable(request));
+    open = complete && request.keep_alive();
+  }
+}
+
+}  // namespace service

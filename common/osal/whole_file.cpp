@@ -1,0 +1,41 @@
+#include "common/osal/whole_file.h"
+
+#include <unistd.h>
+
+#include <array>
+#include <cstdio>
+
+namespace {
+
+bool WriteAndSync(const std::string& path, std::string_view content) {
+  FILE* file = std::fopen(path.c_str(), "we");
+  if (!file) return false;
+  const bool written =
+      (content.empty() || std::fwrite(content.data(), content.size(), 1, file) == 1) &&
+      std::fflush(file) == 0 && fsync(fileno(file)) == 0;
+  return std::fclose(file) == 0 && written;
+}
+
+}  // namespace
+
+std::optional<std::string> ReadWholeFile(const std::filesystem::path& path) {
+  FILE* file = std::fopen(path.c_str(), "re");
+  if (!file) return std::nullopt;
+  std::string content;
+  std::array<char, 16384> piece;
+  while (const size_t size = std::fread(piece.data(), 1, piece.size(), file)) {
+    content.append(piece.data(), size);
+  }
+  const bool failed = std::ferror(file);
+  std::fclose(file);
+  if (failed) return std::nullopt;
+  return content;
+}
+
+bool WriteWholeFile(const std::filesystem::path& path, std::string_view content) {
+  // Named after the thread, so that two writers of one file don't mix their bytes.
+  const std::string staged = path.string() + ".new" + std::to_string(gettid());
+  if (WriteAndSync(staged, content) && std::rename(staged.c_str(), path.c_str()) == 0) return true;
+  std::remove(staged.c_str());
+  return false;
+}

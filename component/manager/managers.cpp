@@ -1,8 +1,0 @@
-#include "component/manager/managers.h"
-
-ManagerMakers GraphManagerMakers() {
-  return {.pipelines = CManagerPipelines::Create,
-          .filters = CManagerFilters::Create,
-          .modules = CManagerModules::Create,
-          .pipes = [](ZudGeneralConfig*) { return CManagerPipes::Create(); }};
-}

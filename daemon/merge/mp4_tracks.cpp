@@ -1,0 +1,37 @@
+#include "daemon/merge/mp4_tracks.h"
+
+#include <algorithm>
+
+namespace mxget {
+namespace {
+
+int32_t half_a_second(float frames_per_second) {
+  return std::max(1, static_cast<int32_t>(frames_per_second * 0.5f));
+}
+
+sample_chunk take(bool video, int32_t& next, int32_t count, int32_t chunk) {
+  const sample_chunk taken{video, next, std::min(chunk, count - next)};
+  next += taken.count;
+  return taken;
+}
+
+}  // namespace
+
+chunk_order::chunk_order(const CVideo& video, const CAudio& audio)
+    : video_chunk(half_a_second(video.fps)),
+      audio_chunk(half_a_second(audio.rate / CAudio::kFrameLength)),
+      video_fps(video.fps),
+      audio_fps(audio.rate / CAudio::kFrameLength),
+      video_count(static_cast<int32_t>(video.samples.size())),
+      audio_count(static_cast<int32_t>(audio.samples.size())) {}
+
+std::optional<sample_chunk> chunk_order::next() {
+  const bool video = interleaving() ? static_cast<float>(audio_next) / audio_fps >=
+                                          static_cast<float>(video_next) / video_fps
+                                    : video_next < video_count;
+  if (video) return take(true, video_next, video_count, video_chunk);
+  if (audio_next < audio_count) return take(false, audio_next, audio_count, audio_chunk);
+  return std::nullopt;
+}
+
+}  // namespace mxget

@@ -1,0 +1,134 @@
+#include "daemon/report/log_report_handler.h"
+
+#include <algorithm>
+#include <boost/asio/post.hpp>
+#include <sstream>
+#include <utility>
+
+#include "common/osal/number_text.h"
+
+namespace mac::svc::mxget {
+namespace {
+
+constexpr size_t kMaxAnswer = 1 << 20;
+constexpr auto kConnectFailed = &LogClientCbFuncTable::connect_failed;
+constexpr auto kSendOk = &LogClientCbFuncTable::send_ok;
+constexpr auto kSendFailed = &LogClientCbFuncTable::send_failed;
+
+}  // namespace
+
+int LogReportHandler::connect(const std::string& host, uint16_t port, Blocks request,
+                              const LogClientCbFuncTable& callbacks) {
+  mHost = host;
+  mRequest = std::move(request);
+  mCallbacks = callbacks;
+  mDeadline.expires_after(mLimit);
+  mDeadline.async_wait([self = shared_from_this()](const error_code& cancelled) {
+    if (!cancelled) self->expire();
+  });
+  mResolver.async_resolve(host, std::to_string(port), tcp::resolver::address_configured,
+                          std::bind_front(&LogReportHandler::handle_resolve, shared_from_this()));
+  return 0;
+}
+
+// The pending step then fails, and with it the exchange.
+void LogReportHandler::expire() {
+  mExpired = true;
+  mResolver.cancel();
+  if (mLink) mLink->close();
+}
+
+void LogReportHandler::end(LogClientCbFuncTable::Callback LogClientCbFuncTable::*outcome) {
+  mDeadline.cancel();
+  if (const auto callback = std::exchange(mCallbacks, {}).*outcome) callback(shared_from_this());
+}
+
+void LogReportHandler::handle_resolve(const error_code& error,
+                                      const tcp::resolver::results_type& results) {
+  if (error) return end(kConnectFailed);
+  for (const auto& result : results) mUntried.insert(mUntried.begin(), result.endpoint());
+  connect_next();
+}
+
+void LogReportHandler::connect_next() {
+  if (mExpired || mUntried.empty()) return end(kConnectFailed);
+  mLink.emplace(mService);
+  if (mSecure) mLink->use_tls(mHost);
+  mLink->connect(mUntried.back(),
+                 std::bind_front(&LogReportHandler::handle_connect, shared_from_this()));
+  mUntried.pop_back();
+}
+
+void LogReportHandler::handle_connect(const error_code& error) {
+  if (error) {
+    // Not from within the handler of the link that is about to be replaced.
+    boost::asio::post(mService, [self = shared_from_this()] { self->connect_next(); });
+    return;
+  }
+  std::vector<boost::asio::const_buffer> bytes;
+  for (const auto& block : mRequest) bytes.emplace_back(block.rd_ptr(), block.length());
+  mLink->write(bytes, [self = shared_from_this()](const error_code& failure, size_t) {
+    self->handle_write_request(failure);
+  });
+}
+
+void LogReportHandler::handle_write_request(const error_code& error) {
+  if (error) return end(kSendFailed);
+  read(&LogReportHandler::handle_read_status_line);
+}
+
+void LogReportHandler::read(Step next) {
+  if (mAnswer.size() + mBody.size() > kMaxAnswer) return end(kSendFailed);
+  mLink->read(boost::asio::buffer(mRoom),
+              [self = shared_from_this(), next](const error_code& error, size_t bytes) {
+                self->mAnswer.append(self->mRoom.data(), bytes);
+                std::invoke(next, self, error);
+              });
+}
+
+void LogReportHandler::handle_read_status_line(const error_code& error) {
+  if (error) return end(kSendFailed);
+  if (mAnswer.find("\r\n") == mAnswer.npos) return read(&LogReportHandler::handle_read_status_line);
+  std::istringstream line(take_line());
+  if (!(line >> mVersion >> mStatus) || !mVersion.starts_with("HTTP/") || mStatus != 200) {
+    return end(kSendFailed);
+  }
+  std::getline(line, mMessage);
+  handle_read_headers({});
+}
+
+void LogReportHandler::handle_read_headers(const error_code& error) {
+  if (error) return end(kSendFailed);
+  if (!mAnswer.starts_with("\r\n") && mAnswer.find("\r\n\r\n") == mAnswer.npos) {
+    return read(&LogReportHandler::handle_read_headers);
+  }
+  for (std::string line = take_line(); !line.empty(); line = take_line()) {
+    const size_t separator = line.find(": ");
+    if (separator == line.npos) continue;
+    mHeaders.push_back({line.substr(0, separator), line.substr(separator + 2)});
+    if (mHeaders.back().name == "Content-Length") mRemaining = LeadingInt32(mHeaders.back().value);
+  }
+  take_body();
+  // Even with the whole body at hand: the collector, which keeps the connection alive, closes it.
+  read(&LogReportHandler::handle_read_content);
+}
+
+void LogReportHandler::handle_read_content(const error_code& error) {
+  take_body();
+  if (mRemaining <= 0) return end(kSendOk);
+  if (error) return end(kSendFailed);
+  read(&LogReportHandler::handle_read_content);
+}
+
+std::string LogReportHandler::take_line() {
+  std::string line = mAnswer.substr(0, mAnswer.find("\r\n"));
+  mAnswer.erase(0, line.size() + 2);
+  return line;
+}
+
+void LogReportHandler::take_body() {
+  mRemaining -= std::ssize(mAnswer);
+  mBody += std::exchange(mAnswer, {});
+}
+
+}  // namespace mac::svc::mxget

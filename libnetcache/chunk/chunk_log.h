@@ -1,6 +1,0 @@
-#pragma once
-
-#include "libnetcache/tools/cache_log.h"
-
-inline constexpr CacheLogger kChunkLog("CMVSimpleChunkController");
-inline constexpr CacheLogger kTimedLog("CMVTimedSource");

@@ -1,5 +1,0 @@
-#pragma once
-
-#include "libnetcache/tools/cache_log.h"
-
-constexpr CacheLogger kSimpleLog("CMVSimpleController");

@@ -1,0 +1,164 @@
+#include "media/component/hal/video_out_hal.h"
+
+extern "C" {
+#include <libavutil/frame.h>
+#include <libavutil/imgutils.h>
+}
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "media/platform/pixel_buffer.h"
+
+namespace {
+
+// Black: Y is 16, U and V are 128, in whatever format.
+sp<AVFrame> BlackFrame(int width, int height, AVPixelFormat format = AV_PIX_FMT_YUV420P) {
+  const sp<AVFrame> frame = NewFrame();
+  frame->width = width;
+  frame->height = height;
+  frame->format = format;
+  av_frame_get_buffer(frame.get(), 0);
+  const ptrdiff_t strides[4] = {frame->linesize[0], frame->linesize[1], frame->linesize[2]};
+  av_image_fill_black(frame->data, strides, format, AVCOL_RANGE_MPEG, width, height);
+  return frame;
+}
+
+// Reads the block as the views do.
+bool IsBlack(const uint8_t* block, const FrameDescriptor& picture) {
+  for (int plane = 0; plane < 3; ++plane) {
+    const int shift = plane == 0 ? 0 : 1;
+    for (int y = 0; y < picture.height >> shift; ++y)
+      for (int x = 0; x < picture.width >> shift; ++x)
+        if (block[y * picture.strides[plane] + x] != (plane == 0 ? 16 : 128)) return false;
+    block += picture.strides[plane] * picture.height >> shift;
+  }
+  return true;
+}
+
+class VideoOut : public testing::Test {
+ protected:
+  void Open(int width, int height, bool readsPlanes = false) {
+    const auto render = [](void* self, int event, void* record) {
+      if (event == RENDER_EVENT_FRAME)
+        static_cast<VideoOut*>(self)->onFrame(*static_cast<FrameDescriptor*>(record));
+    };
+    hal->ApplyHalSettings(
+        {.renderSurface = this, .renderCallback = render, .renderReadsPlanes = readsPlanes});
+    const VideoTrackInfo description{.codec = {.width = width, .height = height}};
+    ASSERT_EQ(hal->OpenDevice(&description), ME_OK);
+    EXPECT_EQ(hal->OpenDevice(&description), ME_NOT_NOW);
+  }
+
+  int32_t Show(const sp<AVFrame>& frame, BufferDataType type = ETYPE_BUFFER_DATA_FFMPEGFRM) {
+    CGBuffer buffer;
+    buffer.SetContent(frame);
+    buffer.SetDataType(type);
+    buffer.pts = 3600;
+    return hal->OutputBuffer(buffer);
+  }
+
+  std::function<void(const FrameDescriptor&)> onFrame;
+  const Owned<IVideoOutputHAL> hal = VideoOutHalOSAL_Create(nullptr);
+};
+
+TEST_F(VideoOut, HandsOnPlanarPicturesWhateverSizeAndFormatComes) {
+  const struct {
+    int width, height;
+    AVPixelFormat format;
+  } cases[] = {{64, 36, AV_PIX_FMT_YUV420P},   {1280, 720, AV_PIX_FMT_YUV420P},
+               {65, 37, AV_PIX_FMT_YUV420P},   {64, 36, AV_PIX_FMT_YUV420P10},
+               {642, 361, AV_PIX_FMT_YUV444P}, {642, 361, AV_PIX_FMT_NV12},
+               {320, 180, AV_PIX_FMT_RGB24}};
+  Open(64, 36);
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.width << " wide, format " << c.format);
+    FrameDescriptor shown;
+    onFrame = [&](const FrameDescriptor& picture) {
+      shown = picture;
+      EXPECT_TRUE(IsBlack(static_cast<const uint8_t*>(picture.data), picture));
+    };
+    EXPECT_EQ(Show(BlackFrame(c.width, c.height, c.format)), ME_OK);
+    EXPECT_EQ(std::tuple(shown.width, shown.height, shown.timeMs),
+              std::tuple(c.width, c.height, 40));
+  }
+}
+
+TEST_F(VideoOut, CopiesNothingForARendererThatReadsPlanes) {
+  Open(64, 36, true);
+  const sp<AVFrame> frame = BlackFrame(64, 36);
+  FrameDescriptor shown;
+  onFrame = [&](const FrameDescriptor& picture) { shown = picture; };
+  Show(frame);
+  EXPECT_EQ(shown.data, nullptr);
+  EXPECT_EQ(shown.planes[2], frame->data[2]);
+}
+
+TEST_F(VideoOut, LendsThePixelBufferOfAHardwareFrame) {
+  Open(100, 36);
+  sp<PixelBuffer> kept;
+  FrameDescriptor shown;
+  onFrame = [&](const FrameDescriptor& picture) {
+    shown = picture;
+    kept = static_cast<PixelBuffer*>(picture.data)->Retain();
+  };
+  {
+    const sp<PixelBuffer> pixels = PixelBuffer::Create(100, 36);
+    ASSERT_TRUE(PixelBufferFiller().Fill(*pixels, *BlackFrame(100, 36)));
+    EXPECT_FALSE(PixelBufferFiller().Fill(*pixels, *BlackFrame(100, 38)));
+    const sp<AVFrame> frame = NewHardwareFrame(pixels);
+    frame->width = 100;
+    frame->height = 36;
+    ASSERT_EQ(Show(frame, ETYPE_BUFFER_DATA_HARDWARE), ME_OK);
+  }
+  EXPECT_EQ(shown.kind, FRAME_KIND_PIXEL_BUFFER);
+  EXPECT_EQ(kept->GetBytesPerRow(), shown.strides[0] * 3 / 2);
+  EXPECT_TRUE(IsBlack(kept->GetBaseAddress(), shown));
+}
+
+TEST_F(VideoOut, KeepsThePictureWholeWhenStoppedWhileItIsShown) {
+  Open(64, 36);
+  onFrame = [&](const FrameDescriptor& picture) {
+    std::thread([&] { EXPECT_EQ(hal->Stop(), ME_OK); }).join();
+    EXPECT_TRUE(IsBlack(static_cast<const uint8_t*>(picture.data), picture));
+  };
+  EXPECT_EQ(Show(NewFrame()), ME_FAILED);
+  EXPECT_EQ(Show(NewFrame(), ETYPE_BUFFER_DATA_FFMPEGPKT), ME_NO_MODULE);
+  EXPECT_EQ(Show(BlackFrame(64, 36)), ME_OK);
+  EXPECT_EQ(Show(BlackFrame(64, 36)), ME_FAILED);
+  EXPECT_EQ(hal->Pause(), ME_FAILED);
+}
+
+TEST_F(VideoOut, HasSubtitlesDrawnAtLeast1920Wide) {
+  DisplaySize size;
+  EXPECT_EQ(hal->GetDisplaySize(&size.width, &size.height), ME_FAILED);
+  const int cases[][4] = {
+      {1280, 720, 1920, 1080}, {3840, 1600, 3840, 1600}, {640, 480, 1920, 1440}};
+  for (const auto& c : cases) {
+    Open(c[0], c[1]);
+    EXPECT_EQ(hal->GetDisplaySize(&size.width, &size.height), ME_OK);
+    EXPECT_EQ(std::pair(size.width, size.height), std::pair(c[2], c[3]));
+    hal->Stop();
+  }
+}
+
+TEST(vizudirFrame, ConvertsIntoSharedMemoryThatGoesWithItsBuffer) {
+  std::filesystem::path shared = "/dev/shm";
+  {
+    CSharedMemoryBuffer memory;
+    vizudirFrame frame;
+    EXPECT_FALSE(frame.OnDestinationInitialize(8, 8, AV_PIX_FMT_BGRA, &memory)) << "it has no name";
+    ASSERT_TRUE(memory.SetSharedMemoryName("frame"));
+    EXPECT_FALSE(memory.SetSharedMemoryName("other"));
+    ASSERT_TRUE(frame.OnDestinationInitialize(8, 8, AV_PIX_FMT_BGRA, &memory));
+    ASSERT_TRUE(frame.OnSourceFrame(*BlackFrame(64, 36), frame.GetDestination().get()));
+    EXPECT_EQ(memory.GetPointer()[8 * 8 * 4 - 1], 255) << "the last pixel is opaque";
+    shared /= memory.GetName();
+    EXPECT_TRUE(exists(shared));
+    EXPECT_FALSE(frame.OnDestinationInitialize(16, 16, AV_PIX_FMT_BGRA, &memory));
+  }
+  EXPECT_FALSE(exists(shared));
+}
+
+}  // namespace

@@ -1,0 +1,433 @@
+// Whole files over HTTP, as a player reads them.
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <cstring>
+#include <fstream>
+#include <random>
+#include <thread>
+
+#include "media/libnetcache/api/test_fixture.h"
+#include "media/libnetcache/manager/test_doubles.h"
+#include "media/libnetcache/tools/mvplog.h"
+#include "media/libnetcache/url/mv_url.h"
+#include "tests/support/wait_until.h"
+
+namespace {
+using namespace std::chrono_literals;
+using support::HttpReply;
+using support::HttpRequest;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+constexpr int32_t kMiB = 1 << 20;
+constexpr int32_t kPlayer = 7;
+
+class WholeFile : public CacheOverHttp {
+ protected:
+  const std::string mFilm = noise(2 * kMiB + 100);
+};
+
+void ExpectRandomPartsOf(const std::string& film, Reader& reader) {
+  std::mt19937 random(5);
+  size_t offset = 0;
+  for (int i = 0; i < 60; ++i) {
+    // Far and near, forwards and backwards.
+    offset = (i % 2 ? random() : offset + film.size() + random() % 900'000 - 300'000) % film.size();
+    const size_t count = random() % 300'000 + 1;
+    ASSERT_TRUE(reader.readAt(offset, count) == film.substr(offset, count)) << "at " << offset;
+  }
+}
+
+TEST_F(WholeFile, IsReadAtRandomAndAfterARestartFromDiskAlone) {
+  const std::string film = noise(19 * kMiB + 77);
+  const std::string url = serve("/film.mp4", {.body = film});
+  set_property(10, "3");  // blocks in the reader's queue
+  {
+    Reader reader(url);
+    ExpectRandomPartsOf(film, reader);
+    EXPECT_TRUE(reader.readAt(0, film.size() + 1) == film);
+    EXPECT_EQ(reader.error, MVERR_EOF);
+  }
+  restart();
+  const size_t requests = mServer.requests().size();
+  Reader reader(url);
+  ExpectRandomPartsOf(film, reader);
+  EXPECT_EQ(mServer.requests().size(), requests);
+  EXPECT_EQ(reader.heard->infos(MV_INFO_PRELOAD_RESULT).at(0).int32Or("result", 0), 1);
+}
+
+TEST_F(WholeFile, IsReadToItsEndWhateverItsSize) {
+  for (const size_t size : {1, 1024, kMiB - 1, kMiB, 8 * kMiB, 8 * kMiB + 1}) {
+    const std::string film = noise(size);
+    Reader reader(serve("/" + std::to_string(size), {.body = film}));
+    EXPECT_TRUE(reader.read(size + 1) == film) << size;
+    EXPECT_EQ(reader.error, MVERR_EOF);
+    EXPECT_EQ(reader.readAt(size - 1, 2), film.substr(size - 1));
+  }
+}
+
+TEST_F(WholeFile, IsRightBeyondTwoGiB) {
+  constexpr int64_t kOffset = int64_t{2560} * kMiB + 123;
+  const std::string part = mFilm.substr(0, kMiB);
+  std::ofstream(mHome / "big").seekp(kOffset) << part;
+  std::filesystem::resize_file(mHome / "big", int64_t{3072} * kMiB);
+
+  Reader reader(serve("/big", {.file = mHome / "big"}));
+  EXPECT_EQ(mvcache_seek(reader.id, 0, MV_SEEK_SIZE), int64_t{3072} * kMiB);
+  EXPECT_TRUE(reader.readAt(kOffset, kMiB) == part);
+}
+
+TEST_F(WholeFile, SeeksStayWithinTheFile) {
+  const std::string url = serve("/film", {.body = mFilm});
+  const int32_t unopened = mvcache_create_from_uri(url, nullptr);
+  char byte = 0;
+  EXPECT_EQ(mvcache_seek(unopened, 5, SEEK_SET), -1);
+  EXPECT_EQ(mvcache_read(unopened, &byte, 1), MVERR_AGAIN);
+
+  Reader reader(url);
+  const int64_t size = std::ssize(mFilm);
+  EXPECT_EQ(mvcache_seek(reader.id, INT64_MAX, SEEK_END), size);
+  EXPECT_EQ(mvcache_read(reader.id, &byte, 1), MVERR_EOF);
+  EXPECT_EQ(mvcache_seek(reader.id, -10, SEEK_END), size - 10);
+  EXPECT_EQ(mvcache_seek(reader.id, -5, SEEK_SET), -5);
+  EXPECT_EQ(mvcache_seek(reader.id, 4, SEEK_CUR), size - 6);
+  EXPECT_EQ(reader.read(3), mFilm.substr(size - 6, 3));
+
+  mvcache_close(reader.id);
+  EXPECT_THAT(reader.heard->infos(MV_INFO_CLOSING).at(0).stringOr("vpm_info"), HasSubstr(url));
+  ASSERT_EQ(mvcache_open(reader.id, false), 0);
+  EXPECT_EQ(reader.read(10), mFilm.substr(0, 10));
+}
+
+TEST_F(WholeFile, AFaultyServerGivesRightBytesOrAnErrorAlsoOnDisk) {
+  const HttpReply good = {.body = mFilm};
+  const HttpReply cut = {.body = mFilm, .cutAfter = kMiB - 2000};
+  const std::string page(4096, 'x');
+  const auto refusal = [&](int status) {
+    return HttpReply{.body = page, .status = status, .ignoreRange = true};
+  };
+  serve("/page.html", {.body = page});
+  serve("/moved", good);
+  const struct {
+    const char* name;
+    std::vector<HttpReply> replies;
+    int32_t error = MVERR_EOF;
+  } cases[] = {
+      {"lower", {{.body = mFilm, .lowerCaseHeaders = true}}},
+      {"via", {{.body = mFilm, .headers = {"Via: HTTP/1.1 x", "Content-Location: /page.html"}}}},
+      {"cut", {cut, cut, good}},
+      {"no-ranges", {cut, {.body = mFilm, .ignoreRange = true}}},
+      {"chunked", {{.body = mFilm, .chunked = true}}},
+      {"redirect", {{.headers = {"Location: moved"}, .status = 302, .ignoreRange = true}}},
+      {"404-once", {cut, refusal(404), good}},
+      {"404", {refusal(404)}, mv_error_tag("H404")},
+      {"404-midway", {cut, refusal(404)}, mv_error_tag("H404")},
+      {"503-midway", {cut, refusal(503)}, mv_error_tag("H503")},
+      {"portal", {{.headers = {"Location: /page.html"}, .status = 302}}, MVERR_ILLEGAL_URL},
+      {"other-file", {cut, {.body = noise(3 * kMiB, 2)}}, MVERR_SIZE},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const std::string path = std::string("/") + c.name;
+    {
+      Reader reader(serveInTurn(path, c.replies));
+      const std::string got = reader.read(mFilm.size() + 1);
+      EXPECT_EQ(reader.error, c.error);
+      EXPECT_TRUE(c.error == MVERR_EOF ? got == mFilm : mFilm.starts_with(got));
+    }
+    EXPECT_TRUE(Reader(serve(path, good)).read(mFilm.size()) == mFilm);
+  }
+}
+
+TEST_F(WholeFile, AServerWithoutRangesServesMoreThanOneWindow) {
+  const std::string film = noise(10 * kMiB + 5);
+  Reader reader(serve("/film", {.body = film, .ignoreRange = true}));
+  EXPECT_TRUE(reader.read(film.size()) == film);
+}
+
+TEST_F(WholeFile, TheOpenerHearsOfAServerThatNeverTellsTheSize) {
+  set_property(308, "500");  // the total time-out
+  const std::string chunked = serve("/f", {.body = "film", .ignoreRange = true, .chunked = true});
+  const std::string refusing = "http://127.0.0.2:" + std::to_string(mServer.port()) + "/f";
+  for (const std::string& url : {chunked, refusing}) {
+    Reader reader(url);
+    EXPECT_EQ(reader.error, MVERR_HTTP_TIMEOUT);
+    EXPECT_LE(reader.heard->infos(MV_INFO_DOWNLOAD_URL).size(), 3u) << "pauses between the tries";
+    char byte = 0;
+    EXPECT_EQ(mvcache_read(reader.id, &byte, 1), MVERR_HTTP_TIMEOUT);
+  }
+}
+
+TEST_F(WholeFile, ASchedulerMustRedirect) {
+  mv_set_scheduling_host("127.0.0.3");
+  EXPECT_EQ(Reader(serve("/k", {.body = "no film", .ignoreRange = true})).error,
+            mv_error_tag("K404"));
+}
+
+TEST_F(WholeFile, ComesFromTheNextAddressWhenOneFails) {
+  serve("/film", {.body = mFilm});
+  const support::HttpServer withoutIt("127.0.0.4", mServer.port());
+  static const char* answer;
+  mvcache_set_httpdns_resolver(
+      [](const char*, char* out, int32_t size) { return snprintf(out, size, "%s", answer); });
+  const struct {
+    const char* addresses;
+    int invalidAddresses;  // which the download library skips by itself
+    size_t failedTransfers;
+  } cases[] = {{"127.0.0.2;127.0.0.3", 1, 0}, {"127.0.0.4;127.0.0.3", 0, 1}};
+  static std::atomic<int> invalid;
+  mvplog_set_callback(nullptr,
+                      [](void*, const char* line) { invalid += !!strstr(line, "invalid ip:"); });
+  for (const auto& c : cases) {
+    answer = c.addresses;
+    invalid = 0;
+    Reader reader(namedUrl("/film?") + c.addresses[8]);
+    EXPECT_TRUE(reader.read(mFilm.size()) == mFilm);
+    EXPECT_EQ(reader.heard->infos(MV_INFO_DOWNLOAD_FAILED).size(), c.failedTransfers);
+    EXPECT_EQ(invalid, c.invalidAddresses);
+    const MVMessage address = reader.heard->infos(MV_INFO_ADDRESS_CHANGED).back();
+    EXPECT_EQ(address.stringOr("upload cdn ip"), "127.0.0.3");
+    EXPECT_EQ(address.stringOr("httpdns_iplist"), c.addresses);
+  }
+}
+
+TEST_F(WholeFile, ComesFromTheNextUrlOfAListAndEndsWhenNoneHasIt) {
+  set_property(30, "1");  // use all URLs
+  const std::string bad = mServer.url("/a.htm;") + mServer.url("/missing?corvacdn_ip=127.0.0.3;");
+  Reader reader(bad + serve("/film", {.body = mFilm}));
+  EXPECT_TRUE(reader.read(mFilm.size()) == mFilm);
+  EXPECT_FALSE(reader.heard->infos(MV_INFO_CDN_SWITCH).empty());
+  EXPECT_EQ(Reader(bad).error, mv_error_tag("H404"));
+}
+
+TEST_F(WholeFile, APlayerMayLeaveASlowAddress) {
+  serve("/film", {.body = mFilm});
+  support::HttpServer slow("127.0.0.4", mServer.port());
+  slow.serve("/film", HttpReply{.body = mFilm, .bytesPerSecond = 30'000});
+  Reader reader(SliceUri(namedUrl("/film?corvacdn_ip=127.0.0.4,127.0.0.3&x"), kPlayer));
+  const std::string start = reader.read(2000);
+
+  const MVSwitchIpRequest request = {.waterLevelMs = 250};
+  ASSERT_EQ(mvcache_config_by_player_id(kPlayer, MV_SET_SWITCH_IP, &request), 0);
+  EXPECT_TRUE(start + reader.read(mFilm.size()) == mFilm);
+  ASSERT_TRUE(support::waitUntil([&] { return !reader.heard->infos(MV_INFO_SWITCH_IP).empty(); }));
+  EXPECT_THAT(reader.heard->infos(MV_INFO_SWITCH_IP)[0].stringOr("switch_ip_slice_info"),
+              StartsWith("isSuccess=1;beforeIP=127.0.0.4;afterIP=127.0.0.3;"
+                         "realUseIp=127.0.0.4;bufferState=250;"));
+}
+
+TEST_F(WholeFile, GoesThroughTheProxyAndAroundOneThatIsGone) {
+  const std::string host = "127.0.0.3:" + std::to_string(mServer.port());
+  serve("/film", {.body = mFilm});
+  std::optional<support::HttpServer> proxy(std::in_place, "127.0.0.1");
+  proxy->serve("/" + host + "/film", HttpReply{.body = mFilm, .cutAfter = 5000});
+  static std::atomic<int> stops;
+  stops = 0;
+  mvcache_set_pcdn_callbacks(
+      [](const char* command, const char*) { stops += command == std::string("stop-cur-load"); },
+      nullptr);
+
+  Reader reader(SliceUri(proxy->url("/" + host + "/film?iscdn=p2p&corvacdn_ip=127.0.0.3"), 8));
+  EXPECT_EQ(proxy->requests().at(0).target,
+            "/" + host + "/film?corvacdn_ip=127.0.0.3&ips=127.0.0.3");
+  proxy.reset();
+  EXPECT_TRUE(reader.read(mFilm.size()) == mFilm);
+  EXPECT_EQ(stops, 1);
+}
+
+TEST_F(WholeFile, TurnsToTheProxyWhenThePlayerAsksOrTheProxyHasTheFile) {
+  const std::string path = "/127.0.0.3:" + std::to_string(mServer.port()) + "/film";
+  serve("/film", {.body = mFilm, .bytesPerSecond = 30'000});
+  support::HttpServer proxy("127.0.0.1");
+  proxy.serve(path, HttpReply{.body = mFilm});
+  const std::string url = proxy.url(path + "?iscdn=p2p&corvacdn_ip=127.0.0.3");
+  static std::atomic<bool> hasFile;
+  static std::atomic<int> starts;
+  mvcache_set_pcdn_callbacks(
+      [](const char* command, const char*) { starts += command == std::string("start-load"); },
+      [](const char* key, const char*, char* answer, int32_t size) {
+        snprintf(answer, size, "%d", hasFile && key == std::string("dsize"));
+      });
+  set_property(72, "1");  // playing begins around the proxy
+
+  for (const bool has : {false, true}) {
+    hasFile = has;
+    starts = 0;
+    MVMessage options;
+    options.setInt32("first_slice", 1);
+    Reader reader(SliceUri(url + (has ? "&has" : ""), kPlayer), options);
+    const std::string start = reader.read(2000);
+    if (!has) mvcache_config_by_player_id(kPlayer, MV_SET_SWITCH_TO_P2P, nullptr);
+    EXPECT_TRUE(start + reader.read(mFilm.size()) == mFilm);
+    EXPECT_EQ(mServer.requests().size(), 1u);
+    EXPECT_EQ(starts, has ? 0 : 1);
+    EXPECT_EQ(proxy.requests().back().headers.at("range").starts_with("bytes=0-"), has);
+  }
+}
+
+TEST_F(WholeFile, AProxyThatHasRestartedGetsOneMoreTry) {
+  serve("/film", {.body = mFilm});
+  mvcache_set_pcdn_callbacks(nullptr, [](const char*, const char*, char* answer, int32_t size) {
+    snprintf(answer, size, "p2p_started");
+  });
+  Reader reader("http://127.0.0.1:1/127.0.0.3:" + std::to_string(mServer.port()) +
+                "/film?iscdn=p2p");
+  EXPECT_TRUE(reader.read(mFilm.size()) == mFilm);
+  EXPECT_EQ(reader.heard->infos(MV_INFO_DOWNLOAD_FAILED).size(), 2u);
+}
+
+TEST_F(WholeFile, EndlessRedirectsAreTriedOnceMoreOverHttps) {
+  Reader reader(serve("/loop", {.headers = {"Location: /loop"}, .status = 302}), MVMessage(), true);
+  ASSERT_TRUE(
+      support::waitUntil([&] { return reader.heard->infos(MV_INFO_DOWNLOAD_URL).size() > 1; }));
+  const std::vector<MVMessage> tries = reader.heard->infos(MV_INFO_DOWNLOAD_URL);
+  EXPECT_THAT(tries[1].stringOr("netcache_cur_download_url"), StartsWith("https://127.0.0.3"));
+}
+
+TEST_F(WholeFile, ASilentServerGetsTheTriesOfTheList) {
+  mv_set_scheduling_host("127.0.0.3");
+  set_property(1, "1,1");  // each is raised to 3 s
+  Reader reader(serve("/k", {.delay = 10min}));
+  EXPECT_EQ(reader.error, MVERR_SCHEDULER_TIMEOUT);
+  EXPECT_EQ(reader.heard->infos(MV_INFO_DOWNLOAD_URL).size(), 2u);
+}
+
+TEST_F(WholeFile, ASpeedLimitHoldsUntilItIsLiftedAndTheSlowTimeIsReported) {
+  set_property(61, "40");     // KiB per second at first
+  set_property(178, "1");     // ms that are worth a report
+  set_property(179, "2000");  // kbit/s that count as slow
+  const auto begin = std::chrono::steady_clock::now();
+  Reader reader(SliceUri(serve("/film", {.body = mFilm}), kPlayer));
+  const std::string start = reader.read(200'000);
+  EXPECT_GT(std::chrono::steady_clock::now() - begin, 1s);
+
+  const int32_t speed = 100 * kMiB;
+  ASSERT_EQ(mvcache_config_by_player_id(kPlayer, MV_SET_LIMIT_SPEED, &speed), 0);
+  EXPECT_TRUE(start + reader.read(mFilm.size()) == mFilm);
+  ASSERT_TRUE(support::waitUntil([&] { return !reader.heard->infos(MV_INFO_JITTER).empty(); }));
+  EXPECT_EQ(reader.heard->infos(MV_INFO_JITTER)[0].stringOr("jitter_event_ip"), "127.0.0.3");
+}
+
+TEST_F(WholeFile, IsWholeOnDiskWhenTheClientHearsOfItsEnd) {
+  struct Client : IMVCacheListener {
+    void notify(const MVMessage& message) override {
+      if (message.msgCode != MV_NOTICE_COMPLETE || blocks >= 0) return;
+      blocks = std::ranges::count_if(
+          std::filesystem::recursive_directory_iterator(folder),
+          [](const auto& entry) { return entry.is_regular_file() && entry.file_size() > kMiB; });
+    }
+    std::filesystem::path folder;
+    std::atomic<int64_t> blocks = -1;
+  };
+  const auto client = std::make_shared<Client>();
+  client->folder = mHome / "cache/using";
+  const std::string url = serve("/film.mp4", {.body = noise(7 * kMiB + 5)});
+  ASSERT_EQ(mvcache_open(mvcache_create_from_uri_with_listener(url, nullptr, client), false), 0);
+  ASSERT_TRUE(support::waitUntil([&] { return client->blocks >= 0; }));
+  EXPECT_EQ(client->blocks, 8);
+}
+
+TEST_F(WholeFile, APreloadStopsAtItsAmountAndAPlayerGoesOnFromThere) {
+  const std::string url = serve("/v/film.mp4", {.body = mFilm});
+  MVMessage options;
+  options.setInt64("preload_source", 300'000);
+  Reader preload(SliceUri(url, MV_PLAYER_PRELOAD), options, true);
+  ASSERT_TRUE(
+      support::waitUntil([&] { return !preload.heard->all(MV_NOTICE_BUFFER_FULL).empty(); }));
+  EXPECT_EQ(mServer.requests().at(0).headers.at("user-agent"), "mirvo-pellano;Preload:feeds");
+
+  Reader player(SliceUri(url, kPlayer));
+  EXPECT_EQ(player.id, preload.id);
+  EXPECT_EQ(preload.heard->infos(MV_INFO_PRELOAD_RESULT).back().int32Or("result", 0), 5);
+  EXPECT_TRUE(player.read(mFilm.size()) == mFilm);
+  EXPECT_THAT(ranges(), ElementsAre("bytes=0-300031", "bytes=300032-2097251"));
+}
+
+TEST_F(WholeFile, AStoppedDownloadRestsUntilItsPlayerResumesIt) {
+  Reader reader(SliceUri(
+      serveInTurn("/film", {{.body = mFilm, .bytesPerSecond = 30'000}, {.body = mFilm}}), kPlayer));
+  mvcache_config_by_player_id(kPlayer, MV_SET_STOP_DOWNLOAD, nullptr);
+  ASSERT_TRUE(support::waitUntil([] {
+    MVDownloadStatInfo info;
+    return mvcache_get_download_stat_info(kPlayer, info) == 0 && info.download_status == 0;
+  }));
+  char byte = 0;
+  mvcache_seek(reader.id, kMiB, SEEK_SET);
+  EXPECT_EQ(mvcache_read(reader.id, &byte, 1), MVERR_STALL);
+  EXPECT_EQ(ranges().size(), 1u);
+
+  mvcache_config_by_player_id(kPlayer, MV_SET_RESUME_DOWNLOAD, nullptr);
+  EXPECT_TRUE(reader.read(mFilm.size()) == mFilm.substr(kMiB));
+}
+
+TEST_F(WholeFile, EndsEarlyWhenItsTimeLimitHasPassed) {
+  MVMessage options;
+  options.setInt32("dl_timeout", 1);
+  Reader reader(serve("/film", {.body = mFilm, .bytesPerSecond = 30'000}), options);
+  const std::string got = reader.read(mFilm.size());
+  EXPECT_TRUE(got.size() < mFilm.size() && mFilm.starts_with(got));
+  EXPECT_TRUE(support::waitUntil([&] { return !reader.heard->all(MV_NOTICE_COMPLETE).empty(); }));
+}
+
+TEST_F(WholeFile, ATransferThatStallsIsStartedAnew) {
+  const HttpReply silent = {.body = mFilm, .delay = 10min};
+  Reader reader(serveInTurn("/film", {{.body = mFilm, .cutAfter = 5000}, silent, {.body = mFilm}}));
+  EXPECT_TRUE(reader.read(mFilm.size()) == mFilm);
+}
+
+TEST_F(WholeFile, AReleaseWaitsForTheLoaderThatAnotherThreadIsClosing) {
+  struct SlowClient : IMVCacheListener {
+    void notify(const MVMessage& message) override {
+      if (message.int32Or("info_code", 0) != MV_INFO_ADDRESS_CHANGED) return;
+      called = true;
+      EXPECT_TRUE(support::waitUntil([this] { return releasing.load(); }));
+      std::this_thread::sleep_for(100ms);  // lets a release that doesn't wait get ahead
+      returned = true;
+    }
+    std::atomic<bool> called = false, releasing = false, returned = false;
+  };
+  const auto client = std::make_shared<SlowClient>();
+  const int32_t id =
+      mvcache_create_from_uri_with_listener(serve("/film", {.body = mFilm}), nullptr, client);
+  ASSERT_EQ(mvcache_open(id, true), 0);
+  ASSERT_TRUE(support::waitUntil([&] { return client->called.load(); }));
+
+  const std::jthread closer([id] { mvcache_close(id); });
+  ASSERT_TRUE(support::waitUntil([&] {
+    MVMessage query;
+    query.setInt32("is_running", 1);
+    mvcache_get_source(id)->getInfo(query);
+    return query.int32Or("is_running", 1) == 0;
+  }));
+  client->releasing = true;
+  mvcache_release(id, 0);
+  EXPECT_TRUE(client->returned);
+}
+
+TEST_F(WholeFile, MayBeClosedAtAnyMomentOfOpeningSeekingAndReading) {
+  const std::string url = serve("/film", {.body = mFilm, .delay = 2ms, .bytesPerSecond = 400'000});
+  std::mt19937 random(3);
+  for (int round = 0; round < 200; ++round) {
+    const int32_t id = mvcache_create_from_uri(SliceUri(url, kPlayer), nullptr);
+    std::jthread player([&, offset = random() % mFilm.size()](const std::stop_token& stop) {
+      if (mvcache_open(id, false) < 0) return;
+      for (size_t at = offset; !stop.stop_requested(); at = at * 7 % mFilm.size()) {
+        char bytes[3000];
+        if (mvcache_seek(id, at, SEEK_SET) < 0) return;
+        const int32_t count = std::max(mvcache_read(id, bytes, sizeof(bytes)), 0);
+        ASSERT_TRUE(mFilm.compare(at, count, bytes, count) == 0) << "at " << at;
+      }
+    });
+    std::this_thread::sleep_for(random() % 12'000 * 1us);
+    mvcache_get_download_speed(kPlayer);
+    if (round % 3 == 0) mvcache_interrupt(id);
+    mvcache_close(id);
+    player.request_stop();
+    player.join();
+    mvcache_release(id, 0);
+  }
+}
+}  // namespace

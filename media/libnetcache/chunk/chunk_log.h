@@ -1,0 +1,6 @@
+#pragma once
+
+#include "media/libnetcache/tools/cache_log.h"
+
+inline constexpr CacheLogger kChunkLog("CMVSimpleChunkController");
+inline constexpr CacheLogger kTimedLog("CMVTimedSource");

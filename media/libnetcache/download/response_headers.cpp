@@ -1,0 +1,105 @@
+#include "media/libnetcache/download/response_headers.h"
+
+#include <curl/curl.h>
+
+#include <memory>
+
+#include "common/osal/ascii_text.h"
+#include "common/osal/log_text.h"
+#include "common/osal/number_text.h"
+
+namespace {
+bool IsHttpUrl(std::string_view url) {
+  return StartsWithIgnoringCase(url, "http://") || StartsWithIgnoringCase(url, "https://");
+}
+
+// As libcurl follows it. Empty when either is malformed.
+std::string ResolveUrl(const std::string& base, const std::string& reference) {
+  if (IsHttpUrl(reference)) return reference;
+  const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
+  char* text = nullptr;
+  if (!url || curl_url_set(url.get(), CURLUPART_URL, base.c_str(), 0) ||
+      curl_url_set(url.get(), CURLUPART_URL, reference.c_str(),
+                   CURLU_URLENCODE | CURLU_ALLOW_SPACE) ||
+      curl_url_get(url.get(), CURLUPART_URL, &text, 0)) {
+    return {};
+  }
+  const std::unique_ptr<char, decltype(&curl_free)> owner(text, curl_free);
+  return text;
+}
+
+std::optional<int64_t> ParseCount(std::string_view text) {
+  const std::optional<int64_t> number = ParseInteger(Trimmed(text));
+  return number >= 0 ? number : std::nullopt;
+}
+}  // namespace
+
+HeaderLine ResponseHeaders::read(std::string_view line) {
+  if (line == "\r\n" || line == "\n") return {HeaderLine::kEnd};
+  if (line.starts_with("HTTP/")) return readStatus(line);
+
+  const size_t colon = line.find(':');
+  if (colon == line.npos) return {};
+  const std::string name = LowerCase(line.substr(0, colon));
+  const std::string value(Trimmed(line.substr(colon + 1)));
+  if (name == "content-length") return readContentLength(value);
+  if (name == "content-range") return readContentRange(value);
+  if (name == "location") return readLocation(value);
+  if (name == "via") return {HeaderLine::kVia, value};
+  if (name == "x-cache") return {HeaderLine::kXCache, value};
+  if (name == "forbidden-reason") return {HeaderLine::kForbiddenReason, value, LeadingInt32(value)};
+  return {};
+}
+
+HeaderLine ResponseHeaders::readStatus(std::string_view line) {
+  const size_t blank = line.find(' ');
+  mAnswer = {blank == line.npos ? 0 : LeadingInt32(line.substr(blank))};
+  return {HeaderLine::kStatus, {}, mAnswer.status};
+}
+
+HeaderLine ResponseHeaders::readContentLength(std::string_view value) {
+  const std::optional<int64_t> length = ParseCount(value);
+  if (!length || !carriesContent()) return {};
+  mAnswer.contentLength = length;
+  return {HeaderLine::kContentLength, std::string(value), *length};
+}
+
+// "bytes 0-99/500", "bytes */500" or "bytes 0-99/*". Some servers leave the unit out.
+HeaderLine ResponseHeaders::readContentRange(std::string_view value) {
+  constexpr std::string_view kUnit = "bytes ";
+  const std::string_view range =
+      StartsWithIgnoringCase(value, kUnit) ? Trimmed(value.substr(kUnit.size())) : value;
+  const size_t slash = range.find('/');
+  const std::optional<int64_t> start = ParseCount(range.substr(0, range.find('-')));
+  if (slash == range.npos || (!start && !range.starts_with('*'))) return {};
+
+  mAnswer.rangeStart = start;
+  mAnswer.totalSize = ParseCount(range.substr(slash + 1));
+  return {HeaderLine::kContentRange, std::string(value), mAnswer.totalSize.value_or(0)};
+}
+
+HeaderLine ResponseHeaders::readLocation(std::string_view value) {
+  if (value.empty()) return {};
+  std::string target = ResolveUrl(mUrl, std::string(value));
+  // Loaders ask for this URL again later: a server must not steer them to a local file.
+  if (!IsHttpUrl(target)) return {};
+  mUrl = target;
+  return {HeaderLine::kLocation, std::move(target)};
+}
+
+std::string HeaderLineForLog(std::string_view line) {
+  if (StartsWithIgnoringCase(line, "Set-Cookie")) {
+    return LogText(line.substr(0, line.find(':'))) + ": ***";
+  }
+  return LogText(Trimmed(line));
+}
+
+std::optional<int32_t> ForbiddenCodeOfVia(std::string_view via) {
+  constexpr size_t kDigits = 6;
+  constexpr int32_t kFirstCode = 403000, kLastCode = 504001;
+  const size_t bracket = via.rfind(']');
+  if (bracket == via.npos || bracket < kDigits) return std::nullopt;
+  const int32_t code = LeadingInt32(via.substr(bracket - kDigits));
+  if (code < kFirstCode || code > kLastCode) return std::nullopt;
+  return code;
+}

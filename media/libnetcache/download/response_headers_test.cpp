@@ -1,0 +1,68 @@
+#include "media/libnetcache/download/response_headers.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(ResponseHeaders, TellsWhatALineSays) {
+  using enum HeaderLine::Kind;
+  const struct {
+    const char* line;
+    HeaderLine::Kind kind;
+    int64_t number = 0;
+    const char* value = nullptr;
+  } cases[] = {
+      {"HTTP/1.1  404 Not Found", kStatus, 404},
+      {"Via: HTTP/1.1 edge", kVia, 0, "HTTP/1.1 edge"},
+      {"content-length:5000000000", kContentLength, 5'000'000'000},
+      {"Content-Length: -1", kOther},
+      {"X-Content-Length: 7", kOther},
+      {"CONTENT-RANGE: bytes 0-1023/734003", kContentRange, 734003},
+      {"Content-Range: */500", kContentRange, 500},
+      {"Content-Range: bytes 0-1/*", kContentRange, 0},
+      {"Content-Range: byt 0-1/9", kOther},
+      {"Content-Location: /other", kOther},
+      {"Location: /x/b.ts", kLocation, 0, "http://h:8080/x/b.ts"},
+      {"location: ../b.ts?y=2", kLocation, 0, "http://h:8080/b.ts?y=2"},
+      {"Location: //cdn/x", kLocation, 0, "http://cdn/x"},
+      {"Location: https://o/y", kLocation, 0, "https://o/y"},
+      {"Location: file:///etc/passwd", kOther},
+      {"x-cache: HIT", kXCache, 0, "HIT"},
+      {"Forbidden-Reason: 403007 expired", kForbiddenReason, 403007},
+      {"", kEnd},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.line);
+    ResponseHeaders headers("http://h:8080/live/a.ts?x=1");
+    headers.read("HTTP/1.1 206 Partial Content\r\n");
+    const HeaderLine line = headers.read(std::string(c.line) + "\r\n");
+    EXPECT_EQ(line.kind, c.kind);
+    EXPECT_EQ(line.number, c.number);
+    EXPECT_EQ(line.value, c.value ? c.value : line.value);
+    EXPECT_EQ(headers.carriesContent(), c.kind != kStatus);
+  }
+}
+
+TEST(ResponseHeaders, ARedirectLeavesNothingButItsTarget) {
+  ResponseHeaders headers("http://a/1");
+  for (const char* line : {"HTTP/1.1 302 Found", "Location: http://b/films/2", "Content-Length: 9",
+                           "Content-Range: bytes 0-8/9", "HTTP/1.1 302 Found", "Location: 3"}) {
+    headers.read(line);
+    EXPECT_FALSE(headers.contentLength());
+  }
+  headers.read("HTTP/1.1 200 OK");
+  EXPECT_EQ(headers.url(), "http://b/films/3");
+  EXPECT_FALSE(headers.totalSize());
+}
+
+TEST(ResponseHeaders, CookiesStayOutOfTheLog) {
+  EXPECT_EQ(HeaderLineForLog("set-cookie: id=secret\r\n"), "set-cookie: ***");
+  EXPECT_EQ(HeaderLineForLog("Via: edge\r\n"), "Via: edge");
+}
+
+TEST(ResponseHeaders, ViaCarriesTheReasonOfARefusal) {
+  EXPECT_EQ(ForbiddenCodeOfVia("a[0], cache1[403004]"), 403004);
+  for (const char* via : {"x[12]", "[999999]", "403004"}) EXPECT_FALSE(ForbiddenCodeOfVia(via));
+}
+
+}  // namespace

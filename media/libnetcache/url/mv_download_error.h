@@ -1,0 +1,14 @@
+#pragma once
+
+#include <cstdint>
+
+#include "media/libnetcache/tools/mv_error.h"
+#include "media/libnetcache/url/mv_url.h"
+
+// The error tag for a result of the download library. `subCode` is the server's forbidden code.
+int32_t mv_download_result_to_error(int32_t result, int32_t subCode, MVUrlType urlType);
+
+// The server has answered, and trying the same again won't help.
+bool mv_is_fatal_download_error(int32_t error);
+// False when the file was refused to us; true for all else, also for 0.
+bool mv_is_non_download_error(int32_t error);

@@ -1,0 +1,71 @@
+#include <gtest/gtest.h>
+
+#include "media/libnetcache/url/file_id.h"
+#include "media/libnetcache/url/url_parser_manager.h"
+
+namespace {
+class FileId : public testing::Test {
+ protected:
+  FileId() {
+    mParsers.registerParser(std::make_shared<FileIdUrlParser>());
+    mParsers.registerParser(std::make_shared<CdnUrlParser>());
+  }
+
+  std::string idOf(const std::string& url) const {
+    std::string id = "old";
+    const bool found = mParsers.parse(url, &id);
+    EXPECT_EQ(found, !id.empty()) << url;
+    return id;
+  }
+
+  UrlParserManager mParsers;
+};
+
+TEST_F(FileId, ComesFromTheFirstParserThatKnowsTheUrl) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"http://h/fileid/AbC12/seg.ts", "AbC12"},
+      {"http://h/FILEID/q9?x=1", "q9"},
+      {"http://h/fileid/" + std::string(300, 'x'), std::string(255, 'x')},
+      {"http://h/v/a.mp4?x=1&mvfile_id=F7", "F7"},
+      {" HTTPS://h/v/path/Video01.MP4?ts_seg_no=12&k=v.w/x", "video01-12"},
+      {"http://h/only.mp4", ""},
+      {"http://h/only.mp4?x=/a/b.c", ""},
+      {"ftp://h/v/a.mp4", ""},
+      {"http://h/v/v1.2/film", ""},
+  };
+  for (const auto& [url, id] : cases) EXPECT_EQ(idOf(url), id) << url;
+}
+
+TEST_F(FileId, NeverLeadsOutOfTheCache) {
+  for (const char* url : {"http://h/fileid/..", "http://h/a?mvfile_id=../../x", "http://h/v/...mp4",
+                          "http://h/v/a.ts?ts_seg_no=/../..", "http://h/v/w/.mp4"})
+    EXPECT_EQ(idOf(url), "") << url;
+  EXPECT_EQ(idOf("http://h/fileid/../a.mp4"), "a");
+}
+
+TEST_F(FileId, ParsersAreHeldOnceAndCanBeRemoved) {
+  EXPECT_EQ(mParsers.registerParser(nullptr), -1);
+  EXPECT_EQ(mParsers.registerParser(std::make_shared<FileIdUrlParser>()), 0);
+  EXPECT_EQ(mParsers.getParser(2), nullptr);
+  mParsers.removeParser(FileIdUrlParser::kId);
+  EXPECT_EQ(idOf("http://h/fileid/AbC/seg.ts"), "seg");
+  mParsers.clear();
+  EXPECT_EQ(idOf("http://h/fileid/AbC/seg.ts"), "");
+}
+
+TEST_F(FileId, OfAPlainUrlStaysTheSameFromRunToRun) {
+  EXPECT_EQ(mv_file_id_from_hash("http://h/ab.mp4"), "3279395963663038997");
+  EXPECT_EQ(mv_file_id_from_hash("http://h/abc.mp4"), "8680784269122538334");
+}
+
+TEST_F(FileId, OfAStreamIsItsVidAndType) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"a.ts?vid=ABCD==&streamtypecode=hd2&x=1", "ABCD-hd2"},
+      {"a.ts?vid=ABCD==", "ABCD=="},
+      {"a.ts?vid=AB&x=1", ""},
+      {"a.ts?vid=A&x=1", "A&x=1"},
+      {"a.ts?x=1&streamtypecode=hd2", "NOVID-hd2"},
+  };
+  for (const auto& [url, key] : cases) EXPECT_EQ(mv_vid_key(url), key) << url;
+}
+}  // namespace

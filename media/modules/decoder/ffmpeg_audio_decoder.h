@@ -1,0 +1,45 @@
+#pragma once
+
+#include "media/modules/decoder/decoder_loop.h"
+#include "media/modules/decoder/slice_marker.h"
+
+// Decodes sound and posts FFmpeg's frames as they are, each with its time and its playlist marks.
+class CModuleFFMpegAudioDecoder : public CDecoderLoop {
+ public:
+  static int32_t ParseModule(const ModuleRequest& request);
+
+  explicit CModuleFFMpegAudioDecoder(const ModuleRequest& request);
+  int32_t Construct();
+
+  int32_t GetModuleParam(int32_t kind, int32_t* first, int32_t* second) override;
+  int32_t OnReleaseFromPipe(PipeRecord& record) override;
+
+ private:
+  void FillModuleSpec();
+  int32_t SetupContext();
+  int32_t ConstructFFMpeg();
+  // Both put a new decoder in the place of the present one, if it can be opened.
+  void InitAudioCodec();
+  void InitAudioCodec2(sp<AVCodecContext> carried);
+  void AdoptContext(sp<AVCodecContext> context);
+
+  int32_t ProcessOwnCmd(SCmd& cmd) override;
+  void DoRest() override;
+  int32_t ForceStop() override;
+  void FlushCodec() override;
+  void ReleaseCodec() override { mpCodec = nullptr; }
+
+  int32_t ProcessBuffer() override;
+  int32_t DecodeAudio2();
+  void TakeNewParameters();
+  int32_t PostFrame(sp<AVFrame> frame, const AVPacket& packet, bool firstOfPacket);
+  int32_t CountFailure();
+
+  AudioTrackInfo* mpAudioInfo = nullptr;  // the sourcer's
+  sp<AVCodecContext> mpCodec;
+  SliceMarker mSlices;
+  int64_t mCurPts = 0;    // of the last frame
+  int64_t mNextPts = 0;   // where that frame ends
+  int32_t mFailures = 0;  // packets in a row
+  std::atomic<int32_t> mLastSampleCount{0};
+};

@@ -1,0 +1,256 @@
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+#include <fstream>
+
+#include "media/modules/sourcer/source_values.h"
+#include "media/modules/sourcer/test_rig.h"
+#include "tests/support/http_server.h"
+#include "tests/support/media_file.h"
+#include "tests/support/temp_folder.h"
+
+namespace {
+
+using support::mediaFile;
+
+// Twelve seconds with a key frame every two.
+std::filesystem::path Film(const std::string& container = "mp4") {
+  return mediaFile({.seconds = 12,
+                    .width = 160,
+                    .height = 90,
+                    .container = container,
+                    .more = "-g 50 -sc_threshold 0 -bf 2" +
+                            std::string(container == "mp4" ? " -movflags +faststart" : "")});
+}
+
+int64_t Ms(const CGBuffer& buffer) { return buffer.pts / kTicksPerMs; }
+
+TEST(FFmpegSourcer, DeliversEveryPacketInOrderAndThenTheEnd) {
+  const support::MediaOptions films[] = {
+      {},
+      {.container = "mkv"},
+      {.container = "flv"},
+      {.container = "ts"},
+      {.video = "mpeg4", .audio = "libmp3lame", .container = "avi"}};
+  for (const support::MediaOptions& film : films) {
+    SCOPED_TRACE(film.container);
+    SourcerRig rig;
+    ASSERT_TRUE(rig.Open(mediaFile(film)));
+    EXPECT_EQ(rig.Ask("resolution", "width"), 320);
+    EXPECT_EQ(rig.Ask("display aspect ratio", "height"), 9);
+    rig.Run();
+    auto taken = rig.TakeAll();
+    ASSERT_EQ(taken.size(), 2u);
+    for (std::vector<CGBuffer>& track : taken) {
+      EXPECT_EQ(track.back().parameter, AVERROR_EOF);
+      track.pop_back();
+      for (int32_t count = 0; const CGBuffer& buffer : track) EXPECT_EQ(buffer.count, ++count);
+      const auto [first, last] = std::ranges::minmax(track, {}, &CGBuffer::pts);
+      EXPECT_NEAR(Ms(last) - Ms(first), 2980, 80);
+    }
+    EXPECT_EQ(taken[0].size(), 75u);
+    EXPECT_TRUE(taken[0][0].flags & EFLAG_KEY_FRAME);
+  }
+}
+
+TEST(FFmpegSourcer, TellsTheShapeOfPicturesThatOnlyTheContainerKnows) {
+  SourcerRig rig;
+  ASSERT_TRUE(rig.Open(mediaFile({.seconds = 1,
+                                  .video = "libvpx-vp9",
+                                  .audio = "",
+                                  .container = "webm",
+                                  .more = "-deadline realtime -aspect 4:3"})));
+  EXPECT_EQ(rig.Ask("display aspect ratio", "width"), 4);
+  EXPECT_EQ(rig.Ask("display aspect ratio", "height"), 3);
+}
+
+TEST(FFmpegSourcer, PlaysSoundAloneAndSeeksAccuratelyInIt) {
+  SourcerRig rig;
+  rig.config->SetInt32("source enable accurate seek", 1);
+  ASSERT_TRUE(
+      rig.Open(mediaFile({.seconds = 14, .video = "", .audio = "libmp3lame", .container = "mp3"})));
+  rig.Run();
+  rig.Seek(1000);
+  const auto taken = rig.TakeAll();
+  ASSERT_EQ(taken.size(), 1u);
+  EXPECT_NEAR(Ms(taken[0].front()), 1000, 300);
+  EXPECT_GT(Ms(taken[0].end()[-2]), 13900);
+}
+
+TEST(FFmpegSourcer, AnAccurateSeekIntoTheGapOfOneTrackLosesNoLaterSound) {
+  const struct {
+    const char* gap;
+    int64_t firstSound;
+  } cases[] = {{"-vf trim=end=1", 2700}, {"-af 'aselect=lt(t\\,1)+gt(t\\,13)'", 13000}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.gap);
+    SourcerRig rig;
+    rig.config->SetInt32("source enable accurate seek", 1);
+    rig.source.options.setInt32("source seek mode", 6);  // never in the buffer
+    ASSERT_TRUE(rig.Open(mediaFile({.seconds = 15, .width = 160, .height = 90, .more = c.gap})));
+    rig.Run();
+    rig.Seek(3000);
+    const auto sound = rig.TakeAll().at(1);
+    ASSERT_GT(sound.size(), 1u);
+    EXPECT_NEAR(Ms(sound.front()), c.firstSound, 100);
+    EXPECT_GT(Ms(sound.end()[-2]), 14900);
+  }
+}
+
+TEST(FFmpegSourcer, SeeksToAKeyFrameAndAccuratelyDropsTheSoundBeforeTheTarget) {
+  const struct {
+    int32_t mode;
+    bool accurate;
+    int64_t target, picture, sound;
+    bool inBuffer;
+  } cases[] = {{7, false, 6500, 6000, 6000, true},    {7, false, 7300, 8000, 8000, true},
+               {6, false, 7300, 6000, 6000, false},   {7, true, 7300, 6000, 7000, true},
+               {6, true, 7300, 6000, 7000, false},    {7, true, 2900, 2000, 2600, false},
+               {7, false, 11500, 10000, 10000, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.mode << " " << c.accurate << " " << c.target);
+    SourcerRig rig;
+    rig.source.options.setInt32("source seek mode", c.mode);
+    rig.config->SetInt32("source enable accurate seek", c.accurate);
+    ASSERT_TRUE(rig.Open(Film()));
+    ASSERT_TRUE(rig.AwaitBuffered(11900));
+    rig.Run();
+    // Three pictures further the key frame at two seconds has left the queue.
+    ASSERT_TRUE(support::waitUntil([&] { return rig.pipes[0]->GetPipeFreeCount() == 0; }));
+    for (int i = 0; i < 3; ++i) {
+      PipeRecord record;
+      rig.pipes[0]->GetBuffer(record);
+      rig.pipes[0]->ReleaseBuffer(record);
+    }
+    ASSERT_TRUE(support::waitUntil([&] { return rig.pipes[0]->GetPipeFreeCount() == 0; }));
+    rig.Seek(c.target);
+    const auto taken = rig.TakeAll();
+    EXPECT_EQ(rig.Ask("source seek info", "seek in buffer"), c.inBuffer);
+    EXPECT_EQ(Ms(taken[0][0]), c.picture);
+    EXPECT_TRUE(taken[0][0].flags & EFLAG_KEY_FRAME);
+    EXPECT_NEAR(Ms(taken[1][0]), c.sound, 120);
+  }
+}
+
+TEST(FFmpegSourcer, GoesOnFromTheLastOfManySeeksAlsoAfterTheEnd) {
+  SourcerRig rig;
+  ASSERT_TRUE(rig.Open(Film("mkv")));
+  Query<IModuleSourcer>(rig.module.get())->SeekSource(10500 * kTicksPerMs, 1);
+  rig.Run();
+  EXPECT_NEAR(Ms(rig.TakeAll()[0][0]), 10000, 100);
+  for (int i = 0; i < 50; ++i) rig.Seek(i * 7919 % 12000);
+  rig.Seek(11900);
+  rig.Seek(4500);
+  const auto taken = rig.TakeAll();
+  EXPECT_EQ(taken[0].size(), 201u);
+  EXPECT_EQ(taken[0].back().parameter, AVERROR_EOF);
+}
+
+TEST(FFmpegSourcer, SwitchesToAnotherSoundTrackWhereThePictureIs) {
+  SourcerRig rig;
+  ASSERT_TRUE(rig.Open(
+      mediaFile({.seconds = 6, .container = "mkv", .more = "-map 0:v -map 1:a -map 1:a"})));
+  auto* const sourcer = Query<IModuleSourcer>(rig.module.get());
+  EXPECT_EQ(sourcer->CheckSelectTrack(MEDIA_AUDIO, 0), ME_PENDING);
+  EXPECT_EQ(sourcer->CheckSelectTrack(MEDIA_AUDIO, 2), ME_NOT_EXIST);
+  ASSERT_TRUE(rig.AwaitBuffered(5800));
+  rig.Run();
+  ASSERT_TRUE(support::waitUntil([&] { return rig.pipes[0]->GetPipeFreeCount() == 0; }));
+
+  SCmd select(CMD_SELECT_MODULE_TRACK);
+  select.mediaType = MEDIA_AUDIO;
+  select.param.setInt32("select track", 1);
+  EXPECT_EQ(rig.module->SendModuleCmd(select, true), ME_NOT_EXIST);  // it has no pipe yet
+  sourcer->SetSpecifiedIdentity(1, MEDIA_AUDIO);
+  rig.Connect(MEDIA_AUDIO);
+  EXPECT_EQ(rig.module->SendModuleCmd(select, true), ME_OK);
+  const auto taken = rig.TakeAll();
+  EXPECT_NEAR(Ms(taken[2].front()), Ms(taken[1].end()[-2]), 50);
+  EXPECT_LT(Ms(taken[2].front()), 2500);
+  EXPECT_GT(Ms(taken[2].end()[-2]), 5900);
+}
+
+TEST(FFmpegSourcer, ReportsASourceThatItCannotOpen) {
+  const support::TempFolder folder;
+  std::ofstream(folder.path() / "noise.mp4") << std::string(5000, 'x');
+  support::HttpServer server;
+  const struct {
+    std::string url;
+    int32_t live, code, result;
+  } cases[] = {{folder.path() / "missing.mp4", 0, 11010, AVERROR(ENOENT)},
+               {folder.path() / "noise.mp4", 0, 11010, AVERROR_INVALIDDATA},
+               {"nothing://here", 0, 11011, AVERROR_PROTOCOL_NOT_FOUND},
+               {server.url("/live.flv"), 1, 11010, AVERROR_HTTP_NOT_FOUND}};
+  for (const auto& c : cases) {
+    SourcerRig rig;
+    rig.source.options.setInt32("datasource_live_type", c.live);
+    EXPECT_FALSE(rig.Open(c.url));
+    const auto reports = rig.Messages(MSG_DATASOURCE_INFO);
+    ASSERT_EQ(reports.size(), 1u) << c.url;
+    EXPECT_EQ(Int32Or(reports[0].param, "info_code"), c.code);
+    EXPECT_EQ(Int32Or(reports[0].param, "info_extend_code"), c.result);
+    EXPECT_FALSE(rig.env->GetSourceInterrupt()) << "the next source must be able to open";
+  }
+  EXPECT_EQ(server.requests().size(), 3u);
+}
+
+TEST(FFmpegSourcer, EndsAFileThatIsCutOff) {
+  const support::TempFolder folder;
+  const auto cut = folder.path() / "cut.mp4";
+  std::filesystem::copy(Film(), cut);
+  std::filesystem::resize_file(cut, std::filesystem::file_size(cut) / 2);
+  SourcerRig rig;
+  ASSERT_TRUE(rig.Open(cut));
+  rig.Run();
+  EXPECT_NEAR(rig.TakeAll()[0].size(), 150, 40);
+}
+
+TEST(FFmpegSourcer, EndsWithAnErrorWhenTheServerGoesAndAgainAfterASeek) {
+  support::HttpServer server;
+  server.serve("/film.flv",
+               support::HttpReply{.file = Film("flv"),
+                                  .cutAfter = std::filesystem::file_size(Film("flv")) * 3 / 4});
+  SourcerRig rig;
+  ASSERT_TRUE(rig.Open(server.url("/film.flv")));
+  rig.Run();
+  EXPECT_EQ(rig.TakeAll()[0].back().parameter, AVERROR(EIO));
+  rig.Seek(1000);
+  EXPECT_EQ(rig.TakeAll()[0].back().parameter, AVERROR(EIO));
+}
+
+TEST(FFmpegSourcer, SeeksAndStopsByForceWhileTheServerStalls) {
+  support::HttpServer server;
+  // Slower than it plays.
+  const size_t size = std::filesystem::file_size(Film());
+  server.serve("/film.mp4", [size](const support::HttpRequest&) {
+    return support::HttpReply{.file = Film(), .bytesPerSecond = size / 16};
+  });
+  SourcerRig rig;
+  ASSERT_TRUE(rig.Open(server.url("/film.mp4")));
+  rig.Run();
+  ASSERT_TRUE(support::waitUntil([&] {
+    for (const sp<CPipe>& pipe : rig.pipes) pipe->ClearPipe();
+    return !rig.Messages(MSG_DATASOURCE_UNDERFLOW).empty();
+  }));
+  server.serve("/film.mp4", support::HttpReply{.file = Film(), .delay = std::chrono::hours(1)});
+  const size_t before = server.requests().size();
+  rig.Seek(10500);
+  ASSERT_TRUE(support::waitUntil([&] { return server.requests().size() > before; }));
+
+  server.serve("/film.mp4", support::HttpReply{.file = Film()});
+  rig.Seek(8500);
+  const auto taken = rig.TakeAll();
+  EXPECT_EQ(Ms(taken[0][0]), 8000);
+  EXPECT_EQ(taken[0].back().parameter, AVERROR_EOF);
+  EXPECT_FALSE(rig.Messages(MSG_DATASOURCE_BUFFERDONE).empty());
+
+  server.serve("/film.mp4", support::HttpReply{.file = Film(), .delay = std::chrono::hours(1)});
+  const size_t served = server.requests().size();
+  rig.Seek(0);
+  ASSERT_TRUE(support::waitUntil([&] { return server.requests().size() > served; }));
+  EXPECT_EQ(Query<IActiveObject>(rig.module.get())->ForceExit(0), ME_OK);
+  EXPECT_EQ(rig.Ask("buffer duration"), 0);
+}
+
+}  // namespace

@@ -1,0 +1,320 @@
+#include "media/modules/sourcer/hal_sourcer_ffmpeg_queue.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+#include "common/osal/log_text.h"
+#include "common/osal/zud_log.h"
+#include "media/libnetcache/tools/mv_error.h"
+#include "media/rezav/config/config.h"
+#include "media/rezav/module/sourcer.h"
+#include "media/streams/input/media_input.h"
+
+namespace {
+constexpr std::chrono::milliseconds kRetryPause{1};
+constexpr AVRational kMicroseconds{1, AV_TIME_BASE};
+constexpr int64_t kLongestPacketMs = 3600000;
+constexpr int kMostProbedPackets = 10000;
+constexpr int32_t kReadFailedInfo = 40001;
+constexpr int32_t kSeekFailedInfo = 12010;
+constexpr int32_t kInvalidDataCode = 13000;
+constexpr int32_t kBadFormatCode = 14002;
+
+bool IsRetry(int32_t result) { return result == AVERROR(EAGAIN) || result == AVERROR_EXIT; }
+
+int32_t PlayerCode(int32_t error) { return mv_error_to_player_code(error, kReadFailedInfo); }
+
+int32_t NetworkError(const AVFormatContext* source) {
+  const HlxFFmpegData* const extra = ZudFormatContextGetExtra(source);
+  return extra ? extra->network_io_error : 0;
+}
+
+int32_t SliceIndex(const AVFormatContext* source) {
+  const HlxFFmpegData* const extra = ZudFormatContextGetExtra(source);
+  return extra ? extra->currentSliceIndex : -1;
+}
+
+// Each way in turn, until one succeeds or is interrupted.
+int SeekAnyhow(AVFormatContext* source, int64_t target, const char* tag) {
+  const auto settled = [](int result) { return result >= 0 || result == AVERROR_EXIT; };
+  int result = ZudSeekFrame(source, -1, target, AVSEEK_FLAG_BACKWARD);
+  if (settled(result)) return result;
+  ZudLogPrint(LOG_WARNING, tag, "Source DoSeek, normal seek failed, ret:%d. seek to any frame",
+              result);
+  result = ZudSeekFrame(source, -1, target, AVSEEK_FLAG_ANY);
+  if (settled(result)) return result;
+
+  const int64_t size = source->duration >= 1 && source->pb ? avio_size(source->pb) : -1;
+  if (size > 0) {
+    const int64_t offset = av_rescale(size, target, source->duration);
+    ZudLogPrint(LOG_WARNING, tag, "Source DoSeek, seek to any failed, ret:%d. seek by bytes(%ld)",
+                result, offset);
+    result = ZudSeekFrame(source, -1, offset, AVSEEK_FLAG_BYTE);
+    if (settled(result)) return result;
+  }
+  ZudLogPrint(LOG_WARNING, tag, "seek by bytes fail, ret =%d, seek backward any frame.", result);
+  return ZudSeekFrame(source, -1, target, AVSEEK_FLAG_BACKWARD | AVSEEK_FLAG_ANY);
+}
+
+// These demuxers seek to any packet, and no picture can be decoded until the next key frame.
+bool SeeksBlindly(const AVFormatContext* source) {
+  const std::string_view name = source->iformat->name;
+  return name == "mpegts" || name == "mpeg";
+}
+
+// Where to seek to for the last key frame that is shown before the target; the target itself when
+// none is found. Microseconds.
+int64_t FindKeyFrameBefore(AVFormatContext* source, int32_t stream, int64_t target) {
+  const AVRational timeBase = source->streams[stream]->time_base;
+  const auto micros = [=](int64_t stamp) { return av_rescale_q(stamp, timeBase, kMicroseconds); };
+  const sp<AVPacket> packet = NewPacket();
+  for (const int64_t seconds : {1, 4, 16}) {
+    if (ZudSeekFrame(source, -1, target - seconds * AV_TIME_BASE, AVSEEK_FLAG_BACKWARD) < 0) break;
+    std::optional<int64_t> found;
+    for (int read = 0; read < kMostProbedPackets; ++read) {
+      av_packet_unref(packet.get());
+      if (ZudReadFrame(source, packet.get()) < 0) break;
+      if (packet->stream_index != stream || packet->dts == AV_NOPTS_VALUE) continue;
+      if (micros(packet->dts) > target) break;
+      if ((packet->flags & AV_PKT_FLAG_KEY) && micros(packet->pts) <= target)
+        found = micros(packet->dts);
+    }
+    if (found) return *found;
+  }
+  return target;
+}
+}  // namespace
+
+const CHalSourcerQueue::Kind CHalSourcerFFMpegQueue::kKind{
+    .threadName = "HalFFmpegQue",
+    .className = "CHalSourcerFFMpegQueue",
+    .tag = "hal_sourcer_ffmpeg_queue",
+    .impairmentText = "GetABRImpairmentConfigValue(MP4)",
+    .emptyText = "Module Source ReadFrame but queue is empty.",
+    .endText = "ReadFrame pkt is null",
+    .adaptive = false,
+    .countUnderflowsBit = 2,
+    .stealRules = [](int32_t mode) -> StealTime::Rules {
+      return {.live = mode >= 4, .sixtySeconds = mode >= 8, .debugSwitch = mode >= 4};
+    }};
+
+Owned<CHalSourcerFFMpegQueue> CHalSourcerFFMpegQueue::Create(CModuleSourcer* owner,
+                                                             ZudGeneralConfig* config,
+                                                             const AMessage& options) {
+  return CreateObject<CHalSourcerFFMpegQueue>(owner, config, options);
+}
+
+CHalSourcerFFMpegQueue::CHalSourcerFFMpegQueue(CModuleSourcer* owner, ZudGeneralConfig* config,
+                                               const AMessage& options)
+    : CHalSourcerQueue(kKind, owner, config, options) {}
+
+int32_t CHalSourcerFFMpegQueue::SetSource(AVFormatContext* source) {
+  mpSource = source;
+  mSliceIndex = SliceIndex(source);
+  int64_t bits = 0;
+  for (unsigned index = 0; index < source->nb_streams; ++index) {
+    const int64_t declared = source->streams[index]->codecpar->bit_rate;
+    ZudLogPrint(LOG_INFO, mTag, "Bitrate from stream%d: (%ld)", index, declared);
+    bits += std::max(Saturated(declared), 0);
+  }
+  SetBitrate(bits / 8);
+  return ME_OK;
+}
+
+int32_t CHalSourcerFFMpegQueue::ReadSample() {
+  ZudLogPrint(LOG_VERBOSE, mTag, "av_read_frame");
+  if (mpEnv->GetSourceInterrupt()) return ME_FAILED;
+  sp<AVPacket> packet = NewPacket();
+  int result = packet ? ZudReadFrame(mpSource, packet.get()) : AVERROR(ENOMEM);
+  ZudLogPrint(LOG_VERBOSE, mTag, "av_read_frame ret(%d)", result);
+  mSliceIndex = SliceIndex(mpSource);
+  if (result >= 0) result = av_packet_make_refcounted(packet.get());
+  if (result < 0) return OnReadFailure(result);
+  QueuePacket(std::move(packet));
+  return ME_OK;
+}
+
+void CHalSourcerFFMpegQueue::QueuePacket(sp<AVPacket> packet) {
+  const int32_t identity = packet->stream_index;
+  QueuedSample sample;
+  sample.type = mpOwner->GetIdentityMediaKind(identity);
+  if (sample.type == MEDIA_NONE) {
+    // The queue is minutes ahead of playback: a switch of tracks has to find its sound in it.
+    sample.type = MEDIA_AUDIO;
+    sample.spare = true;
+    if (mpOwner->FindTrack(identity, MEDIA_AUDIO) == kNoTrack ||
+        !mpEnv->IsMediaEnabled(MEDIA_AUDIO))
+      return ZudLogPrint(LOG_VERBOSE, mTag, "Read a vaild index packet:%d", identity);
+  }
+  const AVRational timeBase = mpSource->streams[identity]->time_base;
+  const int64_t stamp = packet->pts >= 0 ? packet->pts : packet->dts;
+  if (stamp != AV_NOPTS_VALUE) mLastPts = av_rescale_q(stamp, timeBase, kMicroseconds);
+  sample.pts = mLastPts;
+  sample.duration = std::clamp<int64_t>(
+      av_rescale_q(packet->duration, timeBase, kMicroseconds) / 1000, 0, kLongestPacketMs);
+  sample.size = packet->size;
+  sample.packet = std::move(packet);
+  QueueSample(std::move(sample));
+}
+
+void CHalSourcerFFMpegQueue::OnSampleQueued() {
+  if (!std::exchange(mbFirstPacketPending, false)) return;
+  const int64_t elapsed = SteadyMs() - mSeek.doneTime;
+  ZudLogPrint(LOG_INFO, mTag, "NotifyBufferMsg: first pkt after seek %ld", elapsed);
+  SMsg first(MSG_HAL_FIRST_PACKET_AFTER_SEEK);
+  first.param.setInt64("first pkt time after seek", elapsed);
+  NotifyBufferMsg(std::move(first));
+}
+
+int32_t CHalSourcerFFMpegQueue::OnReadFailure(int32_t result) {
+  // Demuxers report a read that was broken off as all kinds of damage.
+  if (IsRetry(result) || mpEnv->GetSourceInterrupt()) {
+    ZudLogPrint(LOG_VERBOSE, mTag, "Source av_read_frame()<0(ret=%d), retry.", result);
+    return RetryAfter(kRetryPause);
+  }
+  const bool liveTrouble = IsLive(mSourceType) && IsConnectionTrouble(result);
+  if (liveTrouble && mpEnv->GetAdjustLiveBufferSize()) {
+    ZudLogPrint(LOG_DEBUG, mTag, "Source av_read_frame()<0(ret=%d), retry for sourcetype(%d).",
+                result, mSourceType);
+    return RetryAfter(kRetryPause);
+  }
+  if (result == AVERROR(ENOEXEC)) return EndStream(kBadFormatCode);
+  const int32_t code = PlayerCode(result);
+  ZudLogPrint(LOG_INFO, mTag, "CHalSourcerFFMpegQueue::av_read_frame ret:%d, error:%d", result,
+              code);
+  if (code != 0) return EndStream(result);
+
+  const int32_t error = HiddenError(result);
+  if (!liveTrouble) return EndStream(error != 0 ? error : result);
+  ZudLogPrint(LOG_DEBUG, mTag, "Source av_read_frame()<0(error=%d), retry for sourcetype(%d).",
+              error, mSourceType);
+  return RetryAfter(kRetryPause);
+}
+
+// What lies behind a result that says little, or 0.
+int32_t CHalSourcerFFMpegQueue::HiddenError(int32_t result) const {
+  const int32_t ioError = mpSource->pb ? mpSource->pb->error : 0;
+  for (const int32_t error : {NetworkError(mpSource), ioError}) {
+    if (PlayerCode(error) != 0) return error;
+  }
+  // FFmpeg's own protocols fail with numbers that the cache doesn't know: no damage of the file.
+  if (ioError < 0 && ioError != AVERROR_EOF && !IsRetry(ioError)) return ioError;
+  return result == AVERROR_INVALIDDATA ? kInvalidDataCode : 0;
+}
+
+int32_t CHalSourcerFFMpegQueue::EndStream(int32_t result) {
+  ZudLogReport(LOG_INFO, mTag,
+               "Source(%s) av_read_frame()<0(ret=%d) (pb->error=%d) (network_error: %d)!",
+               LogText(mpSource->url ? mpSource->url : "").c_str(), result,
+               mpSource->pb ? mpSource->pb->error : 0, NetworkError(mpSource));
+  QueueEnd(result);
+  return kEndOfStream;
+}
+
+// An input that has failed is not sought. Its end is told again, since the flush before a seek may
+// have swallowed it.
+bool CHalSourcerFFMpegQueue::RefuseSeek(const char* operation) {
+  if (mLastReadRet == 0 || mLastReadRet == AVERROR_EOF) return false;
+  ZudLogPrint(LOG_WARNING, mTag, "%s mLastRet:%d, return.", operation, mLastReadRet);
+  if (!mDataQueue.HasEnd()) mDataQueue.Push({{.valid = false}});
+  return true;
+}
+
+void CHalSourcerFFMpegQueue::FinishSeek(int64_t position) {
+  setParamsAfterSeek(position, mSliceIndex);
+  mbFirstPacketPending = true;
+}
+
+bool CHalSourcerFFMpegQueue::DoSeekInBuffer(int64_t position) {
+  ZudLogPrint(LOG_INFO, mTag, "CHalSourcerFFMpegQueue::DoSeekInBuffer begin");
+  if (RefuseSeek("DoSeekInBuffer")) return true;
+  BeginSeek(mSliceIndex);
+  ZudLogPrint(LOG_INFO, mTag, "CHalSourcerFFMpegQueue DoSeek, mSeekSpeedUpMode (%d)\n",
+              mSeekSpeedUpMode);
+  if (SeekBufferQueue(position) != ME_OK) {
+    ZudLogPrint(LOG_INFO, mTag, "DoSeekInBuffer SeekBufferQueue failed, SeekContext");
+    return false;
+  }
+  FinishSeek(position);
+  ZudLogPrint(LOG_INFO, mTag, "CHalSourcerFFMpegQueue::DoSeekInBuffer done");
+  return true;
+}
+
+void CHalSourcerFFMpegQueue::InterruptForSeek() { mpEnv->SetSourceInterrupt(true); }
+
+// The caller does not wait for the source: that is sought by a command of its own, which runs
+// before the next read.
+int32_t CHalSourcerFFMpegQueue::DoSeekOutOfBuffer(int64_t position) {
+  Locked([&] {
+    if (RefuseSeek("DoSeekOutOfBuffer")) return mpEnv->SetSourceInterrupt(false);
+    BeginSeek(mSliceIndex);
+    FlushBufferQueue();
+    SCmd seek(CMD_HAL_SEEK_SOURCE);
+    seek.param.setInt64("position", position);
+    PostCmd(std::move(seek));
+    FinishSeek(position);
+  });
+  return ME_OK;
+}
+
+std::optional<int32_t> CHalSourcerFFMpegQueue::ProcessOwnCmd(const SCmd& cmd) {
+  if (cmd.code != CMD_HAL_SEEK_SOURCE) return std::nullopt;
+  int64_t position = 0;
+  return cmd.param.findInt64("position", &position) ? SeekContext(position) : ME_NO_TARGET;
+}
+
+int32_t CHalSourcerFFMpegQueue::SeekContext(int64_t position) {
+  if (!ZudAssert(mpSource != nullptr, "mpSource != NULL")) return ME_NOT_EXIST;
+  bool accurate = false;
+  {
+    const std::scoped_lock lock(mMutex);
+    accurate = mSeek.accurate;
+    if (mSeek.waiting > 0)
+      return ME_OK;  // a later seek is on its way, and the interrupt is its own
+    mpEnv->SetSourceInterrupt(false);
+  }
+  // An interrupted read leaves its error behind, and FFmpeg would report it in place of the end.
+  if (mpSource->pb) mpSource->pb->error = 0;
+  int64_t target = av_rescale(position, AV_TIME_BASE, kTicksPerSecond);
+  ZudLogPrint(LOG_INFO, mTag, "[accurate]:Source DoSeek, seek_target:%lddruation:%ldms", target,
+              mpSource->duration / 1000);
+  const std::vector<int32_t> video = mpOwner->GetEnabledIdentities(MEDIA_VIDEO);
+  if (accurate && !video.empty() && SeeksBlindly(mpSource))
+    target = FindKeyFrameBefore(mpSource, video.front(), target);
+  const int result = SeekAnyhow(mpSource, target, mTag);
+  mSliceIndex = SliceIndex(mpSource);
+  if (result >= 0) return ME_OK;
+  if (result == AVERROR_EXIT || mpEnv->GetSourceInterrupt()) {
+    ZudLogPrint(LOG_INFO, mTag, "Source DoSeek interrupt by exit, return.");
+    return ME_OK;
+  }
+  ZudLogReport(LOG_ERROR, mTag, "Source DoSeek, seek backward failed,ret:%d, seek error.", result);
+  SMsg failure(MSG_DATASOURCE_INFO);
+  failure.param.setInt32("info_code", kSeekFailedInfo);
+  Locked([&] {
+    mSeek.videoFound = mSeek.audioFound = true;  // reading goes on far from the target
+    NotifyBufferMsg(std::move(failure));
+  });
+  return ME_FAILED;
+}
+
+bool CHalSourcerFFMpegQueue::DataQueueIsHungry() const {
+  return Queued().Shorter() < mLimits.full * 9 / 10 && Queued().Bytes() < mLimits.maxBytes * 9 / 10;
+}
+
+int32_t CHalSourcerFFMpegQueue::GetRecentBitrate() const {
+  if (mDataQueue.empty()) return 0;
+  const SampleTotals recent = mDataQueue.Newest(kRecentMs);
+  const int64_t rate =
+      recent.Longer() < kRecentMs ? mBitrate : recent.Bytes() * 1000 / recent.Longer();
+  return rate > 0 ? Saturated(rate) : kDefaultBitrate;
+}
+
+int32_t CHalSourcerFFMpegQueue::GetParameter(AMessage* query) {
+  const bool answered = AnswerBufferState(query);
+  const std::scoped_lock lock(mMutex);
+  if (AnswerReadState(query) || answered || AnswerHistory(query)) return ME_OK;
+  if (Asks(*query, "trace route info")) mRouteTrace.Answer(query);
+  return ME_OK;
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "media/modules/sourcer/hal_sourcer_queue.h"
+
+struct AVFormatContext;
+
+// The packet queue over an input that FFmpeg reads.
+class CHalSourcerFFMpegQueue : public CHalSourcerQueue {
+ public:
+  static Owned<CHalSourcerFFMpegQueue> Create(CModuleSourcer* owner, ZudGeneralConfig* config,
+                                              const AMessage& options);
+  CHalSourcerFFMpegQueue(CModuleSourcer* owner, ZudGeneralConfig* config, const AMessage& options);
+  using CHalSourcerQueue::Construct;
+
+  // From Start until Stop nobody else may use the context.
+  int32_t SetSource(AVFormatContext* source);
+  int32_t GetParameter(AMessage* query) override;
+
+ private:
+  static const Kind kKind;
+
+  int32_t ReadSample() override;
+  int32_t DoSeekOutOfBuffer(int64_t position) override;
+  std::optional<int32_t> ProcessOwnCmd(const SCmd& cmd) override;
+  bool DoSeekInBuffer(int64_t position) override;
+  void InterruptForSeek() override;
+  bool DataQueueIsHungry() const override;
+  int32_t GetRecentBitrate() const override;
+  void OnSampleQueued() override;
+
+  void QueuePacket(sp<AVPacket> packet);
+  int32_t OnReadFailure(int32_t result);
+  int32_t HiddenError(int32_t result) const;
+  int32_t EndStream(int32_t result);
+  int32_t SeekContext(int64_t position);
+  // Both with the lock held.
+  bool RefuseSeek(const char* operation);
+  void FinishSeek(int64_t position);
+
+  AVFormatContext* mpSource = nullptr;
+  int64_t mLastPts = 0;  // the reading thread's; microseconds
+  std::atomic<int32_t> mSliceIndex{-1};
+  bool mbFirstPacketPending = false;  // under the lock
+};

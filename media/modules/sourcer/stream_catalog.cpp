@@ -1,0 +1,229 @@
+#include "media/modules/sourcer/stream_catalog.h"
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+}
+
+#include "common/osal/zud_log.h"
+#include "media/modules/sourcer/source_values.h"
+#include "media/rezav/base/codec_context.h"
+#include "media/rezav/config/config.h"
+#include "media/rezav/module/sourcer.h"
+#include "media/rezav/utils/bitstream.h"
+#include "media/rezav/utils/codec_tables.h"
+
+namespace {
+constexpr uint32_t kDemuxedByFFmpeg = MKTAG('g', 'p', 'f', 'f');
+constexpr size_t kExtradataPadding = 128;
+constexpr int32_t kHevcVps = 32;
+constexpr int32_t kHevcSps = 33;
+
+// What our demuxers tell of a Dolby stream, and what the decoder is told for it.
+constexpr struct {
+  int formatFlag;
+  int codecFlag;
+} kDolbyFlags[] = {{0x10000000, 0x20}, {0x20000000, 0x40}};
+
+ByteSpan ExtradataOf(const AVStream* stream) {
+  return SpanOf(stream->codecpar->extradata, stream->codecpar->extradata_size);
+}
+
+int32_t HevcType(ByteSpan unit) { return unit.size() > 2 ? (unit[0] >> 1) & 0x3F : -1; }
+
+sp<AVCodecContext> ContextOf(const AVStream* stream) {
+  const sp<AVCodecContext> context = NewCodecContext();
+  if (!context || avcodec_parameters_to_context(context.get(), stream->codecpar) < 0)
+    return nullptr;
+  context->pkt_timebase = stream->time_base;
+  return context;
+}
+}  // namespace
+
+StreamCatalog::StreamCatalog(CModuleSourcer* sourcer, ZudGeneralConfig* config, const char* tag)
+    : mpSourcer(sourcer), mpConfig(config), mpEnv(Query<IConfigEnvContext>(config)), mTag(tag) {}
+
+int32_t StreamCatalog::FindMediaStream(AVFormatContext* input, MediaType type) {
+  const AVMediaType media = type == MEDIA_VIDEO ? AVMEDIA_TYPE_VIDEO : AVMEDIA_TYPE_AUDIO;
+  AString rejected;
+  int32_t tracks = 0;
+  for (AVStream* const stream : std::span(input->streams, input->nb_streams)) {
+    const AVCodecID id = stream->codecpar->codec_id;
+    if (stream->codecpar->codec_type != media) continue;
+    const AString format =
+        AString::format("%s:%s    ", av_get_media_type_string(media), avcodec_get_name(id));
+    if (!HasCodecParams(stream)) {
+      const AVCodec* const decoder = avcodec_find_decoder(id);
+      ZudLogPrint(LOG_WARNING, mTag,
+                  "HasCodecParams Failed, Type(%d), ID(%d), Decoder(%s), Codec(%p)", media, id,
+                  decoder ? decoder->name : "null", static_cast<void*>(stream->codecpar));
+      if (type == MEDIA_VIDEO) rejected.append(format);
+      continue;
+    }
+    ZudLogPrint(LOG_DEBUG, mTag, "test each stream bitrate:%ld", stream->codecpar->bit_rate);
+    const int32_t result =
+        type == MEDIA_VIDEO ? SetupVideo(input, stream) : SetupAudio(input, stream);
+    if (result == ME_OK) {
+      mpSourcer->AddTrackRecord(stream->index, tracks++, type);
+    } else if (result == ME_NO_MODULE) {
+      ZudLogPrint(LOG_WARNING, mTag, "Meet unsupport format, stream:%d, media:%d.", stream->index,
+                  media);
+      rejected.append(format);
+    } else {
+      ZudLogPrint(LOG_WARNING, mTag, "Reject bad Format, stream:%d, media:%d", stream->index,
+                  media);
+    }
+  }
+  if (tracks == 0 && !rejected.empty()) {
+    ZudLogPrint(LOG_WARNING, mTag, "Record Invalid Prepared:%s", rejected.c_str());
+    AppendStatisticString(mpConfig->GetStatisticsMessages(), "static prepared invalid", rejected);
+  }
+  return mpSourcer->FindIdentity(0, type);
+}
+
+bool StreamCatalog::HasCodecParams(AVStream* stream) const {
+  const AVCodecParameters& codec = *stream->codecpar;
+  if (codec.codec_id == AV_CODEC_ID_HEVC) return codec.width > 0 || ReadHevcSize(stream);
+  if (codec.codec_id == AV_CODEC_ID_NONE || !avcodec_find_decoder(codec.codec_id)) {
+    ZudLogPrint(LOG_WARNING, mTag, "HasCodecParams, find decoder failed. codec_id = %d",
+                codec.codec_id);
+    return false;
+  }
+  return codec.codec_type == AVMEDIA_TYPE_VIDEO ? codec.width > 0 : HasSoundParams(stream);
+}
+
+bool StreamCatalog::HasSoundParams(const AVStream* stream) const {
+  const AVCodecParameters& codec = *stream->codecpar;
+  const bool described = codec.sample_rate != 0 && codec.ch_layout.nb_channels != 0;
+  switch (codec.codec_id) {
+    case AV_CODEC_ID_AC3:
+    case AV_CODEC_ID_EAC3:
+    case AV_CODEC_ID_DTS:
+    case AV_CODEC_ID_ATRAC3:  // a device that takes these as they are needs no description
+      return described || mpEnv->QueryAudioDecoderType(ConvertFFMpegAudioCodec(codec.codec_id)) ==
+                              DECODER_TYPE_HW;
+    case AV_CODEC_ID_MP1:
+    case AV_CODEC_ID_MP2:
+    case AV_CODEC_ID_MP3:
+      if (codec.frame_size == 0) return false;
+      [[fallthrough]];
+    default:
+      return described && codec.format != AV_SAMPLE_FMT_NONE;
+  }
+}
+
+bool StreamCatalog::ReadHevcSize(AVStream* stream) const {
+  if (!IsAnnexBStart(ExtradataOf(stream))) {
+    ZudLogPrint(LOG_WARNING, mTag, "no 00 00 00 01 start prefix");
+    return false;
+  }
+  const std::vector<ByteSpan> units = SplitAnnexB(ExtradataOf(stream));
+  const auto vps = std::ranges::adjacent_find(units, [](ByteSpan first, ByteSpan second) {
+    return HevcType(first) == kHevcVps && HevcType(second) == kHevcSps;
+  });
+  if (vps == units.end()) {
+    ZudLogPrint(LOG_WARNING, mTag, "Can find sps data!");
+    return false;
+  }
+  HevcSps sps;
+  ParseHevcSps(vps[1].subspan(2), &sps);
+  if (sps.width <= 0 || sps.height <= 0) return false;
+  stream->codecpar->width = sps.width;
+  stream->codecpar->height = sps.height;
+  return true;
+}
+
+void StreamCatalog::CopyExtradata(const AVStream* stream, uint8_t** data, int32_t* size) const {
+  const ByteSpan bytes = ExtradataOf(stream);
+  if (bytes.empty()) return;
+  *data = mpSourcer->GetMediaInfo()->AllocExtra(bytes.size() + kExtradataPadding);
+  if (!*data) return;
+  std::fill_n(std::ranges::copy(bytes, *data).out, kExtradataPadding, 0);
+  *size = bytes.size();
+}
+
+int32_t StreamCatalog::SetupVideo(AVFormatContext* input, AVStream* stream) {
+  AVCodecParameters& codec = *stream->codecpar;
+  const VideoCodecType type = ConvertFFMpegVideoCodec(codec.codec_id, codec.codec_tag);
+  if (type == ETYPE_VIDEO_CODEC_NONE) return ME_MALFORMED;
+  if (!mpEnv->IsVideoDecodeSupported(type, codec.width, codec.height, codec.format, codec.profile,
+                                     codec.level)) {
+    ZudLogReport(
+        LOG_ERROR, mTag,
+        "We not support this video codec(%d %dx%d) with (fmt %d , profile %d, level %d) on "
+        "this platform!",
+        type, codec.width, codec.height, codec.format, codec.profile, codec.level);
+    return ME_NO_MODULE;
+  }
+  if (stream->disposition & AV_DISPOSITION_ATTACHED_PIC) return ME_NO_MODULE;
+
+  // For many codecs only the container knows it, and where both do the container holds.
+  codec.sample_aspect_ratio = av_guess_sample_aspect_ratio(input, stream, nullptr);
+  if (codec.sample_aspect_ratio.num == 0 || codec.sample_aspect_ratio.den == 0)
+    codec.sample_aspect_ratio = {1, 1};
+  const sp<AVCodecContext> context = ContextOf(stream);
+  if (!context) return ME_NO_MEMORY;
+  mContexts.push_back(context);
+  const AVRational rate = av_guess_frame_rate(input, stream, nullptr);
+  VideoCodecInfo info{
+      .width = codec.width,
+      .height = codec.height,
+      .codecType = type,
+      .codecId = codec.codec_id,
+      .frameRate = {rate.num, rate.den},
+      .timeBase = {stream->time_base.num, stream->time_base.den},
+      .sampleAspectRatio = {codec.sample_aspect_ratio.num, codec.sample_aspect_ratio.den},
+      .profile = codec.profile,
+      .level = codec.level,
+      .colorPrimaries = codec.color_primaries,
+      .colorTransfer = codec.color_trc,
+      .colorSpace = codec.color_space,
+      .colorRange = codec.color_range};
+  info.streamContext = context.get();
+  if (codec.codec_id == AV_CODEC_ID_H264 || codec.codec_id == AV_CODEC_ID_HEVC) {
+    info.annexB = IsAnnexBStart(ExtradataOf(stream));
+    if (ExtradataOf(stream).empty())
+      ZudLogPrint(LOG_WARNING, mTag, "warining !!! no sps and pps on h264/h265\n");
+  }
+  CopyExtradata(stream, &info.extradata, &info.extraSize);
+  if (!info.extradata)
+    ZudLogPrint(LOG_INFO, mTag, "waring, no video extradata extradata_size:%d!",
+                codec.extradata_size);
+  mpSourcer->GetMediaInfo()->video.push_back({.stream = stream->index, .codec = info});
+  return ME_OK;
+}
+
+int32_t StreamCatalog::SetupAudio(const AVFormatContext* input, const AVStream* stream) {
+  const AVCodecParameters& codec = *stream->codecpar;
+  // Opus and others have no type of ours. That FFmpeg decodes them is enough.
+  const AudioCodecType type = ConvertFFMpegAudioCodec(codec.codec_id);
+  if (!mpEnv->IsAudioCodecSupported(type)) {
+    ZudLogReport(LOG_ERROR, mTag, "We not support this audio codec(%d) on this platform!", type);
+    return ME_NO_MODULE;
+  }
+  const sp<AVCodecContext> context = ContextOf(stream);
+  if (!context) return ME_NO_MEMORY;
+  mContexts.push_back(context);
+  for (const auto& [formatFlag, codecFlag] : kDolbyFlags) {
+    if (!(input->flags & formatFlag)) continue;
+    context->flags2 |= codecFlag;
+    break;
+  }
+
+  AudioCodecInfo info{.codecType = type,
+                      .codecId = codec.codec_id,
+                      .codecTag = kDemuxedByFFmpeg,
+                      .channels = codec.ch_layout.nb_channels,
+                      .sampleRate = codec.sample_rate,
+                      .sampleFormat = codec.format,
+                      .bitRate = Saturated(codec.bit_rate),
+                      .bitsPerCodedSample = codec.bits_per_coded_sample,
+                      .blockAlign = codec.block_align,
+                      .profile = codec.profile,
+                      .streamContext = context.get()};
+  CopyExtradata(stream, &info.extradata, &info.extraSize);
+  ZudLogPrint(LOG_INFO, mTag, "Audio sample_fmt:%d, extra size: %d", info.sampleFormat,
+              info.extraSize);
+  mpSourcer->GetMediaInfo()->audio.push_back({.stream = stream->index, .codec = info});
+  return ME_OK;
+}

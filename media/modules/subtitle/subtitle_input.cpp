@@ -1,0 +1,107 @@
+#include "media/modules/subtitle/subtitle_input.h"
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+#include <optional>
+
+#include "common/osal/ascii_text.h"
+#include "common/osal/zud_log.h"
+#include "media/modules/subtitle/subtitle_common.h"
+#include "media/rezav/config/config.h"
+
+namespace {
+constexpr const char* kTag = kSubtitleSourcerTag;
+constexpr int kAttempts = 5;
+constexpr size_t kMaxHostLength = 511;
+constexpr size_t kMaxTextLength = 1023;  // of the resolver's answer, and of a rewritten address
+
+int InterruptLive(void* opaque) {
+  const auto* env = static_cast<IConfigEnvContext*>(opaque);
+  return CThread::IsEnding() || env->GetSourceInterrupt() || env->GetSubtitleInterrupt();
+}
+
+// Each flag alone comes with every seek or pause; both are raised by a forced stop.
+int InterruptFile(void* opaque) {
+  const auto* env = static_cast<IConfigEnvContext*>(opaque);
+  return CThread::IsEnding() || (env->GetSourceInterrupt() && env->GetSubtitleInterrupt());
+}
+
+struct ResolvedUrl {
+  std::string url;  // with the address in the host's place
+  std::string host;
+};
+
+std::optional<ResolvedUrl> HttpDnsResolveHost(HttpDnsResolver* resolve, const std::string& url) {
+  if (!StartsWithIgnoringCase(url, "http://") && !StartsWithIgnoringCase(url, "https://")) {
+    ZudLogPrint(LOG_INFO, kTag, "may be local address ignore");
+    return std::nullopt;
+  }
+  const size_t begin = url.find("://") + 3;
+  const size_t end = url.find('/', begin);
+  if (end == url.npos || end - begin > kMaxHostLength) return std::nullopt;
+  const std::string host = url.substr(begin, end - begin);
+
+  char answer[kMaxTextLength + 1] = {};
+  resolve(host.c_str(), answer, kMaxTextLength);
+  ZudLogPrint(LOG_INFO, kTag, "Get ip list:%s from host:%s ", answer, host.c_str());
+  const std::string_view addresses(answer);
+  const std::string first(addresses.substr(0, addresses.find(';')));
+  ZudLogPrint(LOG_INFO, kTag, "http dns size:%d", !first.empty());
+
+  const std::string rewritten = LowerCase(url.substr(0, begin)) + first + url.substr(end);
+  if (first.empty() || rewritten.size() > kMaxTextLength) return std::nullopt;
+  return ResolvedUrl{rewritten, host};
+}
+}  // namespace
+
+int OpenSubtitleInput(const std::string& url, ZudGeneralConfig* config, FormatContextPtr* input,
+                      const std::string& hostHeader) {
+  AVFormatContext* context = ZudFormatContextAlloc();
+  if (!context) {
+    ZudLogPrint(LOG_ERROR, kTag, "AllocAVFormatContext failed");
+    return AVERROR(ENOMEM);
+  }
+  HlxFFmpegData* extra = ZudFormatContextGetExtra(context);
+  extra->hlsStartIndexControl = 1;
+  extra->subtitleInput = 1;
+  // Before opening: the connection keeps the callback that it was made with.
+  context->interrupt_callback = {ParserHeaders(config, kTag) ? InterruptLive : InterruptFile,
+                                 Query<IConfigEnvContext>(config)};
+
+  AVDictionary* options = nullptr;
+  if (!hostHeader.empty())
+    av_dict_set(&options, "headers", ("Host: " + hostHeader + "\r\n").c_str(), 0);
+  const int result = ZudFormatOpenInput(&context, url.c_str(), nullptr, &options, nullptr);
+  av_dict_free(&options);
+  input->reset(context);
+  return result;
+}
+
+int OpenSubtitleInputWithRetries(const std::string& url, ZudGeneralConfig* config,
+                                 FormatContextPtr* input) {
+  std::optional<ResolvedUrl> resolved;
+  auto* resolver = config->GetPointer<HttpDnsResolver>("source httpdns fp cb");
+  if (resolver && config->GetInt32("source subtitle enable httpdns") != 0 &&
+      !ParserHeaders(config, kTag))
+    resolved = HttpDnsResolveHost(resolver, url);
+
+  for (int attempt = 1;; ++attempt) {
+    const int result = attempt == 1 && resolved
+                           ? OpenSubtitleInput(resolved->url, config, input, resolved->host)
+                           : OpenSubtitleInput(url, config, input);
+    if (result >= 0) {
+      ZudLogPrint(LOG_INFO, kTag, "AVFormatOpenInput success :%d retryCount:%d", result, attempt);
+      return result;
+    }
+    ZudLogPrint(LOG_ERROR, kTag, "AVFormatOpenInput failed :%d retryCount:%d", result, attempt);
+    if (attempt == kAttempts || result == AVERROR_EXIT) return result;
+  }
+}
+
+bool FindStreamInfo(AVFormatContext* input) {
+  if (ZudFormatFindStreamInfo(input) >= 0) return true;
+  ZudLogPrint(LOG_ERROR, kTag, "av_find_stream_info failed\n");
+  return false;
+}

@@ -1,0 +1,306 @@
+#include "media/modules/subtitle/subtitle_manager.h"
+
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "common/osal/whole_file.h"
+#include "media/modules/consumer/video_consumer.h"
+#include "media/modules/subtitle/subtitle_sourcer.h"
+#include "tests/made_up_media/made_up_media.h"
+#include "tests/made_up_media/output_stage.h"
+#include "tests/support/http_server.h"
+#include "tests/support/temp_folder.h"
+#include "tests/support/wait_until.h"
+
+using support::waitUntil;
+using testing::HasSubstr;
+
+namespace {
+
+constexpr const char* kSrt =
+    "1\n00:01:40,000 --> 00:01:45,000\nOne, two\n\n"
+    "2\n00:03:20,000 --> 00:03:25,000\nThree\n\n"
+    "3\n00:05:00,000 --> 00:05:05,000\nFour\n\n";
+constexpr const char* kAss =
+    "[Script Info]\nScriptType: v4.00+\nPlayResX: 384\nPlayResY: 288\n\n[V4+ Styles]\n"
+    "Format: Name, Fontname, Fontsize, PrimaryColour, OutlineColour, Outline, Alignment\n"
+    "Style: Green,Sans,20,&H0000FF00,&H00000000,1,2\n\n[Events]\n"
+    "Format: Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text\n"
+    "Dialogue: 1,0:01:40.00,0:02:30.50,Green,,0,0,0,,Grün 字幕\n";
+
+// A main sourcer that has a subtitle track.
+struct FilmSourcer : CModuleFFMpegSubtitleSourcer {
+  using CModuleFFMpegSubtitleSourcer::CModuleFFMpegSubtitleSourcer;
+  const char* GetModuleName() const override { return "Film"; }
+};
+
+struct Text {
+  int32_t track = -1;
+  int32_t start = -1;
+  int32_t duration = -1;
+  std::string line;
+};
+
+// The subtitles lie minutes apart, and the test sets the clock to them.
+class Subtitles : public testing::Test {
+ protected:
+  Subtitles() {
+    SetClock(0);
+    stage.Add(CModuleHALVideoConsumer::kEntry, MEDIA_VIDEO);
+    stage.Feed(PictureBuffer(0, OutputStage::kWidth, OutputStage::kHeight));
+    EXPECT_TRUE(waitUntil([&] { return !stage.Pictures().empty(); }));
+  }
+
+  std::string File(const char* name, const std::string& content) {
+    EXPECT_TRUE(WriteWholeFile(home / name, content));
+    return home / name;
+  }
+  void Play(const std::vector<std::string>& paths) {
+    for (int32_t id = 0; const std::string& path : paths)
+      ASSERT_EQ(manager->AddSubtitleSource(path.c_str(), id++), ME_OK);
+    manager->DriveSubtitlePipeline();
+    manager->StartSubtitlePipeline();
+    manager->BeginSubtitlePlayback(-1);
+  }
+  void SetClock(double seconds) { stage.observer->SyncTime(seconds * kTicksPerSecond); }
+  void Seek(double seconds) {
+    manager->PauseSubtitlePipeline();
+    manager->FlushSubtitlePipeline();
+    manager->RefreshSubtitlePipeline();
+    SetClock(seconds);
+    manager->SeekSubtitlePipeline(seconds * kTicksPerSecond);
+    manager->ResumeSubtitlePipeline();
+    manager->BeginSubtitlePlayback(-1);
+  }
+
+  std::vector<Text> Texts(int32_t headers = 0) const {
+    std::vector<Text> texts;
+    for (const SMsg& msg : stage.Messages(MSG_SUBTITLE_CONTEXT)) {
+      int32_t header = 0;
+      if (msg.param.findInt32("subtitle header flag", &header); header != headers) continue;
+      Text& text = texts.emplace_back();
+      AString line;
+      msg.param.findInt32("subtitle track index", &text.track);
+      msg.param.findInt32("subtitle start time", &text.start);
+      msg.param.findInt32("subtitle duration time", &text.duration);
+      msg.param.findString("subtitle context", &line);
+      text.line = line.c_str();
+    }
+    return texts;
+  }
+  Text AwaitText(size_t number) const {
+    EXPECT_TRUE(waitUntil([&] { return Texts().size() >= number; })) << number;
+    return Texts().at(number - 1);
+  }
+
+  // Those that wait for their time.
+  int32_t HeldTexts() const {
+    const sp<IModule> consumer = modules->FindModule(KIND_CONSUMER, MEDIA_SUBTITLE);
+    return dynamic_cast<CModuleConsumer&>(*consumer).GetSyncQueueSize();
+  }
+
+  // How many opaque pixels of this colour the layer shows now.
+  int Pixels(int32_t layer, uint32_t rgb) const {
+    const OverlayPicture picture = stage.Overlay(layer);
+    const uint8_t wanted[] = {uint8_t(rgb >> 16), uint8_t(rgb >> 8), uint8_t(rgb), 255};
+    int count = 0;
+    for (size_t at = 0; at < picture.pixels.size(); at += 4)
+      count += picture.pixels[at + 3] == 255 && std::equal(wanted, wanted + 4, &picture.pixels[at]);
+    return count;
+  }
+  bool Shows(int32_t layer, uint32_t rgb) const {
+    return waitUntil([&] { return Pixels(layer, rgb) > 500; });
+  }
+  bool Hides(int32_t layer) const {
+    return waitUntil([&] { return stage.Overlay(layer).pixels.empty(); });
+  }
+
+  const support::TempHome home;
+  const Owned<ZudGeneralConfig> config = OutputStage::Configure();
+  OutputStage stage{config.get()};
+  CManagerModules* const modules = config->GetManager<CManagerModules>();
+  Owned<IManagerSubtitle> manager = CManagerSubtitle::Create(&stage, config.get());
+};
+
+TEST_F(Subtitles, OfTwoFilesComeAtTheirTimes) {
+  Play({File("a.srt", kSrt), "file://" + File("b.ass", kAss)});
+  ASSERT_TRUE(waitUntil([&] { return Texts(1).size() == 2; }));
+  for (const Text& header : Texts(1))
+    EXPECT_THAT(header.line, testing::StartsWith("[Script Info]"));
+  EXPECT_TRUE(Texts().empty());
+
+  SetClock(99.7);
+  AwaitText(2);
+  EXPECT_GE(stage.observer->GetTime(), 99.8 * kTicksPerSecond);
+  std::vector<Text> texts = Texts();
+  std::ranges::sort(texts, {}, &Text::track);
+  ASSERT_EQ(texts.size(), 2u);
+  EXPECT_EQ(texts[0].line, "Dialogue: 0,0:01:40.00,0:01:45.00,Default,,0,0,0,,One, two\r\n");
+  EXPECT_EQ(texts[1].line, "Dialogue: 1,0:01:40.00,0:02:30.50,Green,,0,0,0,,Grün 字幕\r\n");
+  EXPECT_EQ(texts[0].start + texts[0].duration, 5000);
+  EXPECT_EQ(texts[1].start + texts[1].duration, 50500);
+}
+
+TEST_F(Subtitles, ThatAreLateAreCutOrDropped) {
+  Play({File("a.srt", kSrt)});
+  Seek(106);
+  Seek(202);
+  const Text cut = AwaitText(1);
+  EXPECT_THAT(cut.line, HasSubstr("Three"));
+  EXPECT_GE(cut.start, 2000);
+  EXPECT_EQ(cut.start + cut.duration, 5000);
+  Seek(100);
+  EXPECT_THAT(AwaitText(2).line, HasSubstr("One"));
+  EXPECT_EQ(Texts(1).size(), 1u);
+}
+
+TEST_F(Subtitles, FollowTheOffsetAndTheSwitch) {
+  Play({File("a.srt", kSrt)});
+  manager->OffsetSubtitleShifting(90 * kTicksPerSecond);
+  manager->OffsetSubtitleShifting(0);
+  manager->OffsetSubtitleShifting(-50 * kTicksPerSecond);
+  SetClock(50);
+  EXPECT_THAT(AwaitText(1).line, HasSubstr("One"));
+
+  manager->SwitchSubtitle(0);
+  Seek(150);
+  ASSERT_TRUE(waitUntil([&] { return HeldTexts() == 1; }));
+  manager->SwitchSubtitle(1);
+  SetClock(250);
+  EXPECT_THAT(AwaitText(2).line, HasSubstr("Four"));
+}
+
+TEST_F(Subtitles, PlayOnAfterAFailedSwitchAndChangeWithAGoodOne) {
+  Play({File("a.srt", kSrt)});
+  for (const std::string& unfit : {std::string(home / "missing.srt"), File("b.ass", kAss)})
+    manager->LoadSubtitleUrl(0, unfit.c_str());
+  SetClock(100);
+  EXPECT_THAT(AwaitText(1).line, HasSubstr("One"));
+
+  manager->LoadSubtitleUrl(0, File("c.srt", "1\n00:03:20,000 --> 00:03:25,000\nDrei\n\n").c_str());
+  SetClock(200);
+  EXPECT_THAT(AwaitText(2).line, HasSubstr("Drei"));
+}
+
+TEST_F(Subtitles, ThatAreLiveAreDroppedWhenMinutesAhead) {
+  SourceContext* source = Query<IConfigEnvContext>(config.get())->GetSourceContext();
+  source->options.setInt32("datasource_live_type", 1);
+  SetClock(90);
+  Play({File("a.srt", kSrt)});
+  SetClock(100);
+  EXPECT_THAT(AwaitText(1).line, HasSubstr("One"));
+  const auto heldAll = [&] { return HeldTexts() > 1; };
+  EXPECT_FALSE(waitUntil(heldAll, std::chrono::milliseconds(300))) << "the third is too far off";
+  EXPECT_TRUE(waitUntil([&] { return HeldTexts() == 1; }));
+}
+
+TEST_F(Subtitles, ThatCannotBeReadLeaveNothingBehind) {
+  EXPECT_EQ(manager->AddSubtitleSource(nullptr, 0), ME_BAD_PARAM);
+  EXPECT_EQ(manager->AddSubtitleSource((home / "missing.srt").c_str(), 0), ME_NOT_EXIST);
+  EXPECT_EQ(manager->GetUnitCount(), 0);
+
+  Play({File("junk.srt", "\1\2\3")});
+  int32_t score = 0;
+  stage.Messages(MSG_DATASOURCE_INFO).at(0).param.findInt32("subtitle statistics", &score);
+  EXPECT_LT(score, 0);
+  EXPECT_EQ(modules->FindModule(KIND_SOURCER, MEDIA_SUBTITLE), nullptr);
+}
+
+TEST_F(Subtitles, AreFetchedFromTheResolvedAddress) {
+  support::HttpServer server;
+  server.serve("/a.srt", {.body = kSrt});
+  static std::string address;
+  address = "127.0.0.1:" + std::to_string(server.port()) + ";192.0.2.1";
+  HttpDnsResolver* resolver = [](const char*, char* addresses, int32_t size) {
+    return static_cast<int32_t>(address.copy(addresses, size));
+  };
+  config->SetPointer("source httpdns fp cb", resolver);
+  config->SetInt32("source subtitle enable httpdns", 1);
+  Play({"http://subtitles.invalid/a.srt"});
+  SetClock(100);
+  EXPECT_THAT(AwaitText(1).line, HasSubstr("One"));
+  EXPECT_EQ(server.requests().at(0).headers.at("host"), "subtitles.invalid");
+}
+
+TEST_F(Subtitles, OfTheFilmTakeOverAndLeaveItsSourcerWhenTheyGo) {
+  SourceContext source{.url = File("film.ass", kAss)};
+  const ModuleRequest request{.owner = &stage, .config = config.get(), .source = &source};
+  FilmSourcer::ParseFile(request);
+  const sp<IModule> film = CreateModule<FilmSourcer>(request);
+  modules->AddModule(&stage, film);
+  Play({File("a.srt", kSrt)});
+
+  SCmd choice;
+  choice.param.setInt32("extra", 1);
+  manager->RemoveSelectedSubtitleTrack(choice);
+  film->SendModuleCmd(SCmd(CMD_RUN), true);
+  SetClock(100);
+  EXPECT_THAT(AwaitText(1).line, HasSubstr("Grün"));
+
+  manager->SelectSubtitleTrack(choice);
+  EXPECT_THAT(AwaitText(2).line, HasSubstr("One")) << "the file is back";
+  choice.param.setInt32("extra", 0);
+  manager->SelectSubtitleTrack(choice);
+  EXPECT_EQ(Query<CPipeAble>(film.get())->GetOutputPipes(MEDIA_ANY).size(), 1u);
+
+  manager->RemoveSubtitlePipeline();
+  EXPECT_EQ(modules->FindModule(KIND_SOURCER, MEDIA_SUBTITLE), film);
+  EXPECT_EQ(modules->FindModule(KIND_DECODER, MEDIA_SUBTITLE), nullptr);
+  EXPECT_TRUE(Query<CPipeAble>(film.get())->GetOutputPipes(MEDIA_ANY).empty());
+}
+
+class DrawnSubtitles : public Subtitles {
+ protected:
+  DrawnSubtitles() {
+    config->SetInt32("source subtitle native render", 1);
+    Play({File("a.srt", "1\n00:01:40,000 --> 00:03:00,000\nOne, two\n\n"), File("b.ass", kAss)});
+    SetClock(100);
+  }
+};
+
+TEST_F(DrawnSubtitles, TakeAStyleWhilePausedAndGoAtTheirEnd) {
+  ASSERT_TRUE(Shows(1, 0xffffff));
+  ASSERT_TRUE(Shows(2, 0x00ff00));
+  EXPECT_EQ(stage.Overlay(1).pixels.size(), 1920u * 1080 * 4);
+  EXPECT_TRUE(stage.Messages(MSG_SUBTITLE_CONTEXT).empty());
+
+  manager->PauseSubtitlePipeline();
+  manager->SetSubtitleStyle(1, std::make_unique<SubtitleStyle>("Serif", 30, 0xff000000).get());
+  EXPECT_TRUE(Shows(1, 0xff0000) && Shows(2, 0xff0000));
+  manager->SetSubtitleStyle(0, nullptr);
+  EXPECT_TRUE(Shows(2, 0x00ff00));
+
+  manager->SwitchSubtitle(0);
+  EXPECT_TRUE(Hides(1) && Hides(2));
+  manager->SwitchSubtitle(1);
+  EXPECT_TRUE(Shows(1, 0xffffff));
+
+  manager->ResumeSubtitlePipeline();
+  SetClock(170);
+  EXPECT_TRUE(Hides(2));
+  EXPECT_GT(Pixels(1, 0xffffff), 0);
+}
+
+TEST_F(DrawnSubtitles, StopWhileAnotherThreadRestylesThem) {
+  ASSERT_TRUE(Shows(1, 0xffffff));
+  auto restyling = std::async(std::launch::async, [&] {
+    for (uint32_t size = 10; size < 60; ++size) {
+      const SubtitleStyle style{.fontSize = size};
+      manager->SetSubtitleStyle(1, &style);
+    }
+  });
+  manager->RemoveSubtitlePipeline();
+  restyling.get();
+  EXPECT_TRUE(stage.Overlay(1).pixels.empty() && stage.Overlay(2).pixels.empty());
+}
+
+TEST_F(DrawnSubtitles, EndWithAForcedStop) {
+  ASSERT_TRUE(Shows(1, 0xffffff));
+  modules->AllModulesAction(0);
+  EXPECT_TRUE(stage.Overlay(1).pixels.empty());
+  manager.reset();
+  EXPECT_EQ(modules->FindModule(KIND_SOURCER, MEDIA_SUBTITLE), nullptr);
+}
+
+}  // namespace

@@ -1,0 +1,87 @@
+#include "media/platform/pixel_buffer.h"
+
+extern "C" {
+#include <libavutil/frame.h>
+#include <libavutil/imgutils.h>
+#include <libswscale/swscale.h>
+}
+
+#include <cstring>
+
+namespace {
+
+// Keeps the rows of U and V aligned for vector instructions too, which may overrun the last one.
+constexpr int32_t kRowAlignment = 64;
+constexpr size_t kOverrun = 64;
+
+int32_t RoundUp(int32_t value, int32_t step) { return (value + step - 1) / step * step; }
+
+}  // namespace
+
+std::shared_ptr<PixelBuffer> PixelBuffer::Create(int32_t width, int32_t height) {
+  if (av_image_check_size(width, height, 0, nullptr) < 0) return nullptr;
+  std::shared_ptr<PixelBuffer> buffer(new PixelBuffer(width, height));
+  return buffer->mPixels ? buffer : nullptr;
+}
+
+PixelBuffer::PixelBuffer(int32_t width, int32_t height)
+    : mWidth(width),
+      mHeight(RoundUp(height, 2)),
+      mLumaStride(RoundUp(width, kRowAlignment)),
+      mPixels(static_cast<uint8_t*>(
+          av_malloc(static_cast<size_t>(GetBytesPerRow()) * mHeight + kOverrun))) {}
+
+PixelBuffer::~PixelBuffer() { av_free(mPixels); }
+
+uint8_t* PixelBuffer::GetBaseAddressOfPlane(int plane) const {
+  uint8_t* address = mPixels;
+  for (int before = 0; before < plane; ++before)
+    address += static_cast<size_t>(GetBytesPerRowOfPlane(before)) * GetHeightOfPlane(before);
+  return address;
+}
+
+bool IsPlanar420(const AVFrame& frame) {
+  return frame.format == AV_PIX_FMT_YUV420P || frame.format == AV_PIX_FMT_YUVJ420P;
+}
+
+void PixelBufferFiller::FreeScaler::operator()(SwsContext* scaler) const {
+  sws_freeContext(scaler);
+}
+
+bool PixelBufferFiller::Fill(PixelBuffer& buffer, const AVFrame& frame) {
+  if (!frame.data[0] || frame.width != buffer.GetWidth() ||
+      RoundUp(frame.height, 2) != buffer.GetHeight())
+    return false;
+
+  if (IsPlanar420(frame)) {
+    for (int plane = 0; plane < PixelBuffer::kPlanes; ++plane)
+      av_image_copy_plane(buffer.GetBaseAddressOfPlane(plane), buffer.GetBytesPerRowOfPlane(plane),
+                          frame.data[plane], frame.linesize[plane], buffer.GetWidthOfPlane(plane),
+                          plane == 0 ? frame.height : buffer.GetHeightOfPlane(plane));
+  } else if (!Convert(buffer, frame)) {
+    return false;
+  }
+
+  if (frame.height < buffer.GetHeight()) {  // the added row repeats the last
+    const size_t stride = buffer.GetBytesPerRowOfPlane(0);
+    uint8_t* const added = buffer.GetBaseAddress() + stride * frame.height;
+    memcpy(added, added - stride, frame.width);
+  }
+  return true;
+}
+
+bool PixelBufferFiller::Convert(PixelBuffer& buffer, const AVFrame& frame) {
+  const auto format = static_cast<AVPixelFormat>(frame.format);
+  if (!sws_isSupportedInput(format)) return false;
+  mScaler.reset(sws_getCachedContext(mScaler.release(), frame.width, frame.height, format,
+                                     frame.width, frame.height, AV_PIX_FMT_YUV420P, SWS_BICUBIC,
+                                     nullptr, nullptr, nullptr));
+  if (!mScaler) return false;
+  uint8_t* planes[4] = {};
+  int strides[4] = {};
+  for (int plane = 0; plane < PixelBuffer::kPlanes; ++plane) {
+    planes[plane] = buffer.GetBaseAddressOfPlane(plane);
+    strides[plane] = buffer.GetBytesPerRowOfPlane(plane);
+  }
+  return sws_scale(mScaler.get(), frame.data, frame.linesize, 0, frame.height, planes, strides) > 0;
+}

@@ -1,0 +1,60 @@
+#include "media/platform/sound_card.h"
+
+#include <SDL.h>
+
+#include <mutex>
+#include <string_view>
+
+#include "common/osal/zud_log.h"
+#include "media/platform/stereo_converter.h"
+
+namespace {
+
+constexpr const char* kTag = "SoundCard";
+constexpr Uint16 kFramesPerPeriod = 512;
+
+std::mutex gDeviceLock;  // SDL's list of open devices has no lock of its own
+
+// SDL's stand-ins for a card don't keep time well enough to play by.
+bool HasRealDriver() {
+  const char* name = SDL_GetCurrentAudioDriver();
+  return name && name != std::string_view("dummy") && name != std::string_view("disk");
+}
+
+// Once it has started it stays: every seek and every change of rate opens the card anew.
+bool StartAudio() {
+  if (SDL_WasInit(SDL_INIT_AUDIO)) return true;
+  SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // or SIGINT and SIGTERM would no longer end us
+  return SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
+}
+
+}  // namespace
+
+std::unique_ptr<SoundCard> SoundCard::Open(int32_t sampleRate, Source source) {
+  std::unique_ptr<SoundCard> card(new SoundCard(std::move(source)));
+  SDL_AudioSpec wanted{};
+  wanted.freq = sampleRate;
+  wanted.format = AUDIO_S16SYS;
+  wanted.channels = kStereoChannels;
+  wanted.samples = kFramesPerPeriod;
+  wanted.userdata = card.get();
+  wanted.callback = [](void* self, Uint8* bytes, int size) {
+    static_cast<SoundCard*>(self)->mSource(
+        {reinterpret_cast<int16_t*>(bytes), size / sizeof(int16_t)});
+  };
+  {
+    const std::scoped_lock lock(gDeviceLock);
+    if (StartAudio() && HasRealDriver())
+      card->mDevice = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
+  }
+  if (card->mDevice != 0) return card;
+  ZudLogPrint(LOG_WARNING, kTag, "No sound card, playing silently: %s", SDL_GetError());
+  return nullptr;
+}
+
+SoundCard::~SoundCard() {
+  const std::scoped_lock lock(gDeviceLock);
+  if (mDevice != 0) SDL_CloseAudioDevice(mDevice);
+}
+
+void SoundCard::SetPaused(bool paused) { SDL_PauseAudioDevice(mDevice, paused); }

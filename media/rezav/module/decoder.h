@@ -1,0 +1,33 @@
+#pragma once
+
+#include <atomic>
+
+#include "media/rezav/module/module.h"
+
+// How consumers see the decoder before them.
+class IModuleDecoder : public ICodecInfoSource {
+ public:
+  static constexpr InterfaceId kId = interface_id::kModuleDecoder;
+
+  virtual int32_t ConsumeByProcesser(CGBuffer& buffer) = 0;
+};
+
+// Passes the codec descriptions of its sourcer on to the next module.
+class CModuleDecoder : public CModule, public IModuleDecoder {
+ public:
+  using CModule::CModule;
+
+  void* QueryInterface(const InterfaceId& id) override;
+
+  sp<SMediaInfo> GetMediaInfo() override;
+  AudioTrackInfo* GetCurAudioInfo() override;
+  VideoTrackInfo* GetCurVideoInfo() override;
+  SubtitleCodecInfo* GetCurSubtitleInfo() override;
+  int32_t ConsumeByProcesser(CGBuffer& buffer) override;
+
+ protected:
+  // Written by the decoder's thread; the quality monitor reads them through GetModuleParam.
+  std::atomic<bool> mbCodecOpened{false};
+  std::atomic<int32_t> mDecodedFrames{0};
+  std::atomic<int32_t> mTakenPackets{0};
+};

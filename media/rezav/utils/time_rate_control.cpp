@@ -1,0 +1,235 @@
+#include "media/rezav/utils/time_rate_control.h"
+
+#include <algorithm>
+#include <string>
+
+#include "common/osal/clock_time.h"
+#include "common/osal/zud_log.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto kShortWait = 100ms;
+constexpr auto kLongWait = 500ms;
+constexpr auto kMoment = 20ms;
+constexpr auto kOutputDelay = 167ms;  // the most by which sound is heard after it was handed out
+constexpr int64_t kFarAheadTicks = 5 * kTicksPerSecond;
+constexpr int64_t kVeryLateTicks = 2 * kTicksPerSecond;
+constexpr int32_t kMaxLateWaits = 60;
+
+constexpr int32_t kRunBeforeAdapting = 21;
+constexpr int32_t kFirstDropRatio = 4;
+constexpr int32_t kMinDropRatio = 2;
+constexpr int32_t kMaxDropRatio = 8;
+
+// A state that lasts is reported after one, two and three steps of frames; the last tells which.
+struct SyncRule {
+  int32_t step;
+  int32_t lastType;
+};
+constexpr SyncRule kFarAheadRule{128, 2};
+constexpr SyncRule kLateRule{50, 3};
+constexpr SyncRule kThinningRule{256, 4};
+constexpr int32_t kWarningType = 1;
+constexpr int32_t kReportsPerRun = 3;
+constexpr auto kReportLifetime = 300s;
+
+TimeRateControl::Microseconds SteadyNow() { return TimeRateControl::Microseconds(SteadyUs()); }
+
+// 0 when `to` is not later, or absurdly so.
+TimeRateControl::Microseconds TimeBetween(int64_t fromTicks, int64_t toTicks) {
+  int64_t scaled = 0;
+  if (__builtin_sub_overflow(toTicks, fromTicks, &scaled) ||
+      __builtin_mul_overflow(scaled, 1000, &scaled))
+    return 0us;
+  return TimeRateControl::Microseconds(std::max<int64_t>(scaled / kTicksPerMs, 0));
+}
+
+}  // namespace
+
+TimeRateControl::TimeRateControl() : mTimer{SteadyNow, CThread::Sleep} {}
+
+int32_t TimeRateControl::SetRate(ZudRational rate) {
+  ZudLogPrint(LOG_INFO, kNoTag, "TimeRateControl SetRate, num:%d, den:%d", rate.num, rate.den);
+  mRate = rate;
+  const float interval = rate.num == 0 ? 0 : static_cast<float>(rate.den) * 1e6f / rate.num;
+  mInterval = Microseconds(static_cast<int64_t>(interval));
+  ZudLogPrint(LOG_INFO, kNoTag, "TimeRateControl time interval:%ld(us)", mInterval.count());
+  return ME_OK;
+}
+
+TimeRateControl::Report TimeRateControl::GetReport(int64_t clockTime, int64_t frameTime,
+                                                   bool forced) {
+  // In the order of State.
+  static constexpr int32_t kResults[] = {ME_DROP_LATE, ME_OK,         ME_OK,
+                                         ME_DROP_LATE, ME_DROP_RATIO, ME_OK};
+  if (!IsReady()) return {ME_NOT_NOW, SMsg(), mDropRatio, mDropRatioCopy};
+
+  int64_t lateness = 0;
+  if (__builtin_sub_overflow(clockTime, frameTime, &lateness)) lateness = -kFarAheadTicks;
+  const State state = Pace(lateness, forced);
+  ++mCounts[state];
+  mLastFrameTime = frameTime;
+  CountFrame();
+  Report report{kResults[state], ReportSync(state), mDropRatio, mDropRatioCopy};
+  LogPeriod(true);
+  return report;
+}
+
+bool TimeRateControl::HoldBack(int64_t clockTime, int64_t frameTime, bool forced) {
+  if (TimeToSparseFrame(clockTime, frameTime, forced) <= kMoment) return false;
+  mTimer.sleep(kMoment);
+  return true;
+}
+
+TimeRateControl::Microseconds TimeRateControl::TimeToSparseFrame(int64_t clockTime,
+                                                                 int64_t frameTime,
+                                                                 bool forced) const {
+  if (mFrameCount == 0) return 0us;
+  const bool slowFilm = mInterval >= kShortWait;
+  if (forced) return slowFilm ? mLastTime + mInterval - mTimer.now() : 0us;
+
+  // A film of variable rate has gaps that its nominal rate does not tell.
+  if (!slowFilm && TimeBetween(mLastFrameTime, frameTime) < kShortWait) return 0us;
+  const Microseconds ahead = TimeBetween(clockTime, frameTime);
+  const Microseconds jump = std::max(TimeBetween(0, kFarAheadTicks), 2 * mInterval);
+  return ahead < jump ? ahead : 0us;
+}
+
+int32_t TimeRateControl::WaitNext() {
+  if (!IsReady()) return ME_NOT_NOW;
+  SleepUntilNextFrame(kLongWait);
+  CountFrame();
+  LogPeriod(false);
+  return ME_OK;
+}
+
+bool TimeRateControl::IsReady() const {
+  if (mRate.num == 0) ZudLogPrint(LOG_WARNING, kNoTag, "TimeRateControl no inited correct!");
+  return mRate.num != 0;
+}
+
+TimeRateControl::State TimeRateControl::Pace(int64_t lateness, bool forced) {
+  if (forced) {
+    SleepUntilNextFrame(kShortWait);
+    return kForced;
+  }
+  if (mFrameCount > 0 && mDropRatio != 0 && mFrameCount % mDropRatio == 0) return kThinnedOut;
+
+  if (lateness <= kVeryLateTicks) mLateWaits = 0;
+  if (lateness <= -kFarAheadTicks) {
+    if (mDropRatio != 0) {
+      mDropRatio = mDropRatioCopy = mStateRun = 0;
+      mState = kNoState;
+    }
+    SleepUntilNextFrame(kShortWait);
+    return kFarAhead;
+  }
+
+  // The interval's microseconds are read as ticks here: at 25 frames a second it allows 320 ms.
+  const int64_t tolerance = 2 * (36 * mInterval.count() / 100);
+  const State state = lateness < 0 ? kEarly : lateness <= tolerance ? kInTime : kLate;
+  if (state == kEarly) PaceEarly(-lateness);
+  if (state == kInTime) mLateWaits = 0;
+  if (state == kLate) PaceLate(lateness);
+  TrackState(state);
+  return state;
+}
+
+void TimeRateControl::PaceEarly(int64_t ticksAhead) {
+  Microseconds wait(ticksAhead * 100 / 9);
+  // The next frame is waited for. Further ahead, the clock or the time stamps may have jumped.
+  if (wait > std::min<Microseconds>(mInterval, kShortWait) + kOutputDelay) {
+    if (wait > 4 * mInterval) wait = 4 * mInterval + (wait - 4 * mInterval) / 4;
+    wait = std::min<Microseconds>(wait, kShortWait);
+  }
+  mTimer.sleep(wait);
+}
+
+// That far behind, the clock has probably jumped: don't race through the film at once.
+void TimeRateControl::PaceLate(int64_t lateness) {
+  if (lateness <= kVeryLateTicks || mLateWaits >= kMaxLateWaits) return;
+  if (SleepUntilNextFrame(kLongWait)) ++mLateWaits;
+}
+
+bool TimeRateControl::SleepUntilNextFrame(Microseconds limit) {
+  const Microseconds left = mLastTime + mInterval - mTimer.now();
+  if (mFrameCount == 0 || left <= 0us) return false;
+  mTimer.sleep(std::min(left, limit));
+  return true;
+}
+
+void TimeRateControl::TrackState(State state) {
+  if (state != mState) {
+    mState = state;
+    mStateRun = mDropRatioCopy = 0;
+    return;
+  }
+  if (++mStateRun < kRunBeforeAdapting) return;
+  AdaptDropRatio();
+  mStateRun = 0;
+}
+
+void TimeRateControl::AdaptDropRatio() {
+  if (mState == kLate && mDropRatio == 0) {
+    mDropRatio = mDropRatioCopy = kFirstDropRatio;
+  } else if (mState == kLate) {
+    mDropRatio = std::max(mDropRatio - 1, kMinDropRatio);
+    --mDropRatioCopy;
+  } else if (mState == kEarly && mDropRatio != 0) {
+    mDropRatio = mDropRatioCopy = mDropRatio + 2 > kMaxDropRatio ? 0 : mDropRatio + 2;
+  }
+}
+
+void TimeRateControl::CountFrame() {
+  mLastTime = mTimer.now();
+  if (mFrameCount == 0) mStartTime = mPeriodStart = mLastTime;
+  ++mFrameCount;
+  ++mPeriodCount;
+}
+
+void TimeRateControl::LogPeriod(bool withCounters) {
+  const Microseconds period = mLastTime - mPeriodStart;
+  if (period < 1s) return;
+  const double average = static_cast<double>(mFrameCount) / ((mLastTime - mStartTime) / 1s);
+  char counters[160] = "";
+  if (withCounters)
+    snprintf(counters, sizeof(counters), ", dbg(%ld,%ld,%ld, %ld, %ld, %d)", mCounts[kFarAhead],
+             mCounts[kEarly], mCounts[kInTime], mCounts[kLate], mCounts[kThinnedOut], mDropRatio);
+  ZudLogPrint(LOG_VERBOSE, kNoTag,
+              "Report rate count each %ld ms, this prior count:%ld, all average rate:%f%s",
+              period / 1ms, mPeriodCount, average, counters);
+  mPeriodStart = mLastTime;
+  mPeriodCount = 0;
+}
+
+SMsg TimeRateControl::ReportSync(State state) {
+  if (state == kThinnedOut || state == kForced) return SMsg();
+  if (state != mReportState) {
+    mReportState = state;
+    mReportRun = 0;
+    mReportStart = mLastTime;
+    return SMsg();
+  }
+  ++mReportRun;
+  if (state == kEarly || (state == kInTime && mDropRatio == 0)) return SMsg();
+
+  const SyncRule rule = state == kFarAhead ? kFarAheadRule
+                        : state == kLate   ? kLateRule
+                                           : kThinningRule;
+  if (mReportRun % rule.step != 0) return SMsg();
+  const int32_t number = mReportRun / rule.step;
+  if (number > kReportsPerRun) {
+    if (mLastTime - mReportStart > kReportLifetime) mReportState = kNoState;
+    return SMsg();
+  }
+
+  SMsg message(MSG_AVSYNC_DETECT);
+  message.param.setInt32("av_sync_info_type",
+                         number == kReportsPerRun ? rule.lastType : kWarningType);
+  for (int32_t i = kFarAhead; i <= kThinnedOut; ++i)
+    message.param.setInt32("count" + std::to_string(i), static_cast<int32_t>(mCounts[i]));
+  message.param.setInt32("dropratio", mDropRatio);
+  return message;
+}

@@ -1,0 +1,83 @@
+#pragma once
+
+#include <array>
+#include <chrono>
+#include <cstdint>
+#include <functional>
+
+#include "media/rezav/base/records.h"
+
+// Paces the frames of one consumer against the clock, and says for each whether it is shown. When
+// the consumer keeps falling behind, every fourth, then third, then second frame is dropped.
+// For the consumer's thread only, which sleeps in here for at most half a second.
+class TimeRateControl {
+ public:
+  using Microseconds = std::chrono::microseconds;
+
+  // How time passes. By default it is the steady clock's, and a forced stop ends a sleep.
+  struct Timer {
+    std::function<Microseconds()> now;
+    std::function<void(Microseconds)> sleep;
+  };
+
+  struct Report {
+    // ME_OK: show the frame. ME_DROP_LATE, ME_DROP_RATIO: drop it. ME_NOT_NOW: no rate is set.
+    int32_t result = ME_OK;
+    SMsg message{};  // for the engine, when its code is MSG_AVSYNC_DETECT
+    int32_t dropRatio = 0;
+    int32_t dropRatioCopy = 0;
+  };
+
+  TimeRateControl();
+  explicit TimeRateControl(Timer timer) : mTimer(std::move(timer)) {}
+
+  // Frames per second.
+  int32_t SetRate(ZudRational rate);
+  // Times are ticks. A forced frame is shown one interval after the last, whatever the clock says.
+  Report GetReport(int64_t clockTime, int64_t frameTime, bool forced);
+  // Frames that lie further apart than GetReport waits would run ahead. For one of those that is
+  // not due, this sleeps a moment and answers true: serve commands, then ask again with the clock's
+  // new time.
+  bool HoldBack(int64_t clockTime, int64_t frameTime, bool forced);
+  // Paces one frame without a clock.
+  int32_t WaitNext();
+
+ private:
+  enum State { kFarAhead, kEarly, kInTime, kLate, kThinnedOut, kForced, kNoState };
+
+  bool IsReady() const;
+  // 0 for a frame that needs no holding back.
+  Microseconds TimeToSparseFrame(int64_t clockTime, int64_t frameTime, bool forced) const;
+  State Pace(int64_t lateness, bool forced);
+  void PaceEarly(int64_t ticksAhead);
+  void PaceLate(int64_t lateness);
+  // False when the time of the next frame has come already.
+  bool SleepUntilNextFrame(Microseconds limit);
+  void TrackState(State state);
+  void AdaptDropRatio();
+  void CountFrame();
+  void LogPeriod(bool withCounters);
+  SMsg ReportSync(State state);
+
+  const Timer mTimer;
+  ZudRational mRate{};
+  Microseconds mInterval{0};
+
+  int64_t mFrameCount = 0;
+  int64_t mPeriodCount = 0;
+  Microseconds mStartTime{0};
+  Microseconds mLastTime{0};
+  Microseconds mPeriodStart{0};
+  int64_t mLastFrameTime = 0;
+  int32_t mLateWaits = 0;  // very late frames in a row that were paced all the same
+  std::array<int64_t, kNoState> mCounts{};
+
+  State mState = kNoState;
+  int32_t mStateRun = 0;   // how often it has repeated
+  int32_t mDropRatio = 0;  // n drops every n-th frame, 0 none
+  int32_t mDropRatioCopy = 0;
+
+  State mReportState = kNoState;
+  int32_t mReportRun = 0;
+  Microseconds mReportStart{0};
+};

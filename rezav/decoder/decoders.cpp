@@ -1,7 +1,0 @@
-#include "rezav/decoder/decoders.h"
-
-void RegisterDecoders() {
-  RegisterModule(KIND_DECODER, &kVTBVideoDecoderEntry);
-  RegisterModule(KIND_DECODER, &kFFMpegVideoDecoderEntry);
-  RegisterModule(KIND_DECODER, &kFFMpegAudioDecoderEntry);
-}

@@ -1,0 +1,150 @@
+#include "sdk/kit/plist.h"
+
+#include <QDateTime>
+#include <QFile>
+#include <QSaveFile>
+#include <QXmlStreamReader>
+
+namespace kit {
+namespace {
+
+bool writeValue(QXmlStreamWriter& xml, const QVariant& value);
+
+bool writeMap(QXmlStreamWriter& xml, const QVariantMap& map) {
+  xml.writeStartElement("dict");
+  for (auto it = map.begin(); it != map.end(); ++it) {
+    xml.writeTextElement("key", it.key());
+    if (!writeValue(xml, it.value())) return false;
+  }
+  xml.writeEndElement();
+  return true;
+}
+
+bool writeList(QXmlStreamWriter& xml, const QVariantList& list) {
+  xml.writeStartElement("array");
+  for (const QVariant& item : list) {
+    if (!writeValue(xml, item)) return false;
+  }
+  xml.writeEndElement();
+  return true;
+}
+
+bool writeValue(QXmlStreamWriter& xml, const QVariant& value) {
+  switch (value.typeId()) {
+    case QMetaType::QVariantMap:
+      return writeMap(xml, value.toMap());
+    case QMetaType::QVariantList:
+    case QMetaType::QStringList:
+      return writeList(xml, value.toList());
+    case QMetaType::QString:
+      xml.writeTextElement("string", value.toString());
+      return true;
+    case QMetaType::Short:
+    case QMetaType::UShort:
+    case QMetaType::Int:
+    case QMetaType::UInt:
+    case QMetaType::Long:
+    case QMetaType::ULong:
+    case QMetaType::LongLong:
+    case QMetaType::ULongLong:
+      xml.writeTextElement("integer", value.toString());
+      return true;
+    case QMetaType::Float:
+    case QMetaType::Double:
+      xml.writeTextElement("real",
+                           QString::number(value.toDouble(), 'g', QLocale::FloatingPointShortest));
+      return true;
+    case QMetaType::Bool:
+      xml.writeEmptyElement(value.toBool() ? "true" : "false");
+      return true;
+    case QMetaType::QDateTime:
+      xml.writeTextElement("date", value.toDateTime().toUTC().toString(Qt::ISODate));
+      return true;
+    case QMetaType::QByteArray:
+      xml.writeTextElement("data", value.toByteArray().toBase64());
+      return true;
+    default:
+      return false;
+  }
+}
+
+QVariant readValue(QXmlStreamReader& xml);
+
+QVariant readMap(QXmlStreamReader& xml) {
+  QVariantMap map;
+  while (xml.readNextStartElement()) {
+    if (xml.name() != u"key") xml.raiseError("a key was expected");
+    const QString key = xml.readElementText();
+    if (!xml.readNextStartElement()) xml.raiseError("no value for " + key);
+    map.insert(key, readValue(xml));
+  }
+  return map;
+}
+
+QVariant readList(QXmlStreamReader& xml) {
+  QVariantList list;
+  while (xml.readNextStartElement()) list.append(readValue(xml));
+  return list;
+}
+
+QVariant readInteger(const QString& text) {
+  bool fits = false;
+  const qlonglong number = text.toLongLong(&fits);
+  return fits ? QVariant(number) : QVariant(text.toULongLong());
+}
+
+QVariant readValue(QXmlStreamReader& xml) {
+  if (xml.hasError()) return {};
+  const QString kind = xml.name().toString();
+  if (kind == "dict") return readMap(xml);
+  if (kind == "array") return readList(xml);
+  const QString text = xml.readElementText();
+  if (kind == "string") return text.isNull() ? QString("") : text;  // null would mean absent
+  if (kind == "integer") return readInteger(text);
+  if (kind == "real") return text.toDouble();
+  if (kind == "true") return true;
+  if (kind == "false") return false;
+  if (kind == "date") return QDateTime::fromString(text, Qt::ISODate);
+  if (kind == "data") return QByteArray::fromBase64(text.toLatin1());
+  xml.raiseError("unknown kind of value: " + kind);
+  return {};
+}
+
+}  // namespace
+
+QVariant readPlist(const QString& path) {
+  QFile file(path);
+  if (!file.open(QIODevice::ReadOnly)) return {};
+  QXmlStreamReader xml(&file);
+  if (!xml.readNextStartElement() || xml.name() != u"plist" || !xml.readNextStartElement()) {
+    return {};
+  }
+  const QVariant root = readValue(xml);
+  return xml.hasError() ? QVariant() : root;
+}
+
+bool writePlist(const QString& path, const QVariant& root) {
+  QByteArray text;
+  QXmlStreamWriter xml(&text);
+  xml.setAutoFormatting(true);
+  xml.writeStartDocument();
+  xml.writeDTD(
+      "<!DOCTYPE plist PUBLIC \"-//Apple//DTD PLIST 1.0//EN\" "
+      "\"http://www.apple.com/DTDs/PropertyList-1.0.dtd\">");
+  xml.writeStartElement("plist");
+  xml.writeAttribute("version", "1.0");
+  if (!writeValue(xml, root)) return false;
+  xml.writeEndDocument();
+  if (xml.hasError()) return false;
+
+  QSaveFile file(path);
+  return file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && file.commit();
+}
+
+bool fitsPlist(const QVariant& value) {
+  QByteArray text;
+  QXmlStreamWriter xml(&text);
+  return writeValue(xml, value) && !xml.hasError();
+}
+
+}  // namespace kit

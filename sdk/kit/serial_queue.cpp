@@ -1,0 +1,133 @@
+#include "sdk/kit/serial_queue.h"
+
+#include <sys/eventfd.h>
+
+#include <QCoreApplication>
+#include <QSocketNotifier>
+#include <QThread>
+#include <QThreadPool>
+
+#include <deque>
+#include <mutex>
+#include <semaphore>
+#include <utility>
+
+namespace kit {
+namespace {
+
+QThreadPool& pool() {
+  static QThreadPool* threads = [] {
+    auto* made = new QThreadPool;  // Never deleted: queues may outlive main().
+    made->setMaxThreadCount(64);   // Tasks may wait for the network.
+    return made;
+  }();
+  return *threads;
+}
+
+// Tasks cross over under a lock of ours and not in Qt's events, whose locks the thread sanitizer
+// can't see.
+class MainQueue {
+ public:
+  static MainQueue& instance() {
+    static auto* queue = new MainQueue;
+    return *queue;
+  }
+
+  void post(std::function<void()> task) {
+    {
+      const std::lock_guard lock(mLock);
+      mTasks.push_back(std::move(task));
+    }
+    if (QThread::currentThread() == qApp->thread()) return scheduleOne();
+    std::call_once(mListening, [] { QMetaObject::invokeMethod(qApp, &MainQueue::listen); });
+    eventfd_write(mPosted, 1);
+  }
+
+ private:
+  static void listen() {
+    const int posted = instance().mPosted;
+    auto* notifier = new QSocketNotifier(posted, QSocketNotifier::Read, qApp);
+    QObject::connect(notifier, &QSocketNotifier::activated, notifier, [posted] {
+      eventfd_t one = 0;
+      while (eventfd_read(posted, &one) == 0) scheduleOne();
+    });
+  }
+
+  // An event for each task: one may run an event loop of its own, as a dialog does.
+  static void scheduleOne() {
+    QMetaObject::invokeMethod(qApp, &MainQueue::runOldest, Qt::QueuedConnection);
+  }
+
+  static void runOldest() { instance().takeOldest()(); }
+
+  std::function<void()> takeOldest() {
+    const std::lock_guard lock(mLock);
+    std::function<void()> task = std::move(mTasks.front());
+    mTasks.pop_front();
+    return task;
+  }
+
+  const int mPosted = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK | EFD_SEMAPHORE);  // by other threads
+  std::once_flag mListening;
+  std::mutex mLock;
+  std::deque<std::function<void()>> mTasks;
+};
+
+}  // namespace
+
+struct SerialQueue::State {
+  std::mutex mutex;
+  std::deque<std::function<void()>> tasks;
+  bool running = false;
+};
+
+SerialQueue::SerialQueue() : mState(std::make_shared<State>()) {}
+
+void SerialQueue::async(std::function<void()> task) {
+  const std::lock_guard lock(mState->mutex);
+  mState->tasks.push_back(std::move(task));
+  if (!std::exchange(mState->running, true)) {
+    pool().start([state = mState] { run(*state); });
+  }
+}
+
+void SerialQueue::run(State& state) {
+  for (;;) {
+    std::function<void()> task;
+    {
+      const std::lock_guard lock(state.mutex);
+      if (state.tasks.empty()) {
+        state.running = false;
+        return;
+      }
+      task = std::move(state.tasks.front());
+      state.tasks.pop_front();
+    }
+    task();
+  }
+}
+
+void SerialQueue::sync(const std::function<void()>& task) {
+  std::binary_semaphore done(0);
+  async([&] {
+    task();
+    done.release();
+  });
+  done.acquire();
+}
+
+void postToMain(std::function<void()> task) {
+  if (qApp) MainQueue::instance().post(std::move(task));
+}
+
+void syncOnMain(const std::function<void()>& task) {
+  if (QThread::currentThread() == qApp->thread()) return task();
+  std::binary_semaphore done(0);
+  postToMain([&] {
+    task();
+    done.release();
+  });
+  done.acquire();
+}
+
+}  // namespace kit
