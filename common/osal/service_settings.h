@@ -60,6 +60,25 @@ inline constexpr Service kOpenApi{"open_api", true};
 inline constexpr Service kPlayLog{"play_log", true};
 inline constexpr Service kGateway{"gateway", true};
 inline constexpr Service kGatewayPreRelease{"gateway_pre_release", true};
+inline constexpr Service kOnlineConfig{"online_config"};
+inline constexpr Service kUserTracking{"user_tracking"};
+inline constexpr Service kContent{"content"};
+inline constexpr Service kContentPreRelease{"content_pre_release"};
+inline constexpr Service kCampaign{"campaign"};
+inline constexpr Service kReferenceSite{"reference_site"};
+
+// Client: web pages
+inline constexpr Service kPassport{"passport", true};
+inline constexpr Service kUserHome{"user_home"};
+inline constexpr Service kSignUp{"sign_up"};
+inline constexpr Service kMainSite{"main_site"};
+inline constexpr Service kMembershipCentre{"membership_centre"};
+inline constexpr Service kFeedback{"feedback"};
+inline constexpr Service kDownloadPage{"download_page"};
+inline constexpr Service kSearchPage{"search_page"};
+inline constexpr Service kSubscribePage{"subscribe_page"};
+inline constexpr Service kLiveStream{"live_stream"};
+inline constexpr Service kHelpPage{"help_page"};
 
 }  // namespace services
 
@@ -115,5 +134,27 @@ inline constexpr ServiceKey kPlayLogSecret{"play_log_secret", "e47b09c3d1a85f26b
 inline constexpr ServiceKey kCookieDomain{"cookie_domain"};
 // For the gateway and the analytics alike.
 inline constexpr ServiceKey kApplicationKey{"application_key", "61830475"};
+inline constexpr ServiceKey kAnalyticsSecret{"analytics_secret",
+                                             "3f9a61c07be24d58a1c6e0947d2b85f3"};
+inline constexpr ServiceKey kBarrageAppSecret{"barrage_app_secret",
+                                              "Xk4Tn8Qb2Wm6Zr1Vc9Hs3Ld7Pf5Gj0Ya"};
+inline constexpr ServiceKey kBarrageReportKey{"barrage_report_key",
+                                              "7d20c5e9b1f8436a90e3d6c4a7b51f82"};
+// The domains whose pages are the service's own, with commas between them; the passport's host when
+// empty.
+inline constexpr ServiceKey kServiceDomains{"service_domains"};
+// The host whose pages authorise a payment; none when empty.
+inline constexpr ServiceKey kPaymentAuthorisationHost{"payment_authorisation_host"};
+// The application store that offers the client, and the client's number there.
+inline constexpr ServiceKey kStoreHost{"store_host"};
+inline constexpr ServiceKey kStoreNumber{"store_number"};
+// What the network doctor pings and looks up; nothing when empty.
+inline constexpr ServiceKey kCdnEdgeHost{"cdn_edge_host"};
+inline constexpr ServiceKey kCdnDiagnosisDomain{"cdn_diagnosis_domain"};
+// How renderers with the remote-control service begin their manufacturer; none does when empty.
+inline constexpr ServiceKey kRcsManufacturerPrefix{"rcs_manufacturer_prefix"};
+// Where renderers are looked for; when empty, on the first usable interface and the standard port.
+inline constexpr ServiceKey kUpnpInterface{"upnp_interface"};
+inline constexpr ServiceKey kUpnpSsdpPort{"upnp_ssdp_port"};
 
 }  // namespace service_keys
