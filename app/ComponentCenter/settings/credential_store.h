@@ -1,7 +1,9 @@
 #pragma once
 
 #include <QHash>
-#include <QString>
+#include <QObject>
+#include <QSet>
+#include <QStringList>
 
 #include <functional>
 #include <future>
@@ -11,20 +13,32 @@ class Job;
 }
 
 // Tokens and passwords, kept in the desktop's keyring; without one they live in memory only.
-// Main thread only. A call waits some seconds at most for the keyring, and runs no event loop.
-class CredentialStore {
+// Main thread only. No call waits for the keyring, which may be locked for as long as the user
+// likes; only the application's end waits some seconds for changes that are still on their way.
+class CredentialStore : public QObject {
+  Q_OBJECT
+
  public:
   static CredentialStore* sharedInstance();
 
-  // The null text when there is none.
-  QString secret(const QString& key);
-  // The null text removes it.
+  // Reads the secrets, and calls from the event loop once the keyring has answered for all of them
+  // or turned out to be missing. No call comes when the context dies first.
+  void whenKnown(const QStringList& keys, QObject* context, std::function<void()> known);
+  // The null text when there is none, and also until it is known.
+  QString secret(const QString& key) const { return mKnown.value(key); }
+  // The null text removes it. It is known from now on.
   void setSecret(const QString& key, const QString& secret);
 
+ signals:
+  void knowsMore();
+
  private:
-  // Gives the text that the job read, if it is in time.
-  QString run(const QString& key, std::function<QKeychain::Job*()> makeJob);
+  CredentialStore();
+  void read(const QString& key);
+  void takeAnswer(const QString& key, const QString& secret);
+  void finishChanges();
 
   QHash<QString, QString> mKnown;
-  std::future<QString> mLatestJob;  // valid while its answer is overdue
+  QSet<QString> mAsked;
+  std::future<void> mLatestChange;
 };

@@ -19,6 +19,11 @@ bool isTokenKey(const QString& key) {
   return std::ranges::any_of(kTokenKeys, [&](const char* token) { return key == token; });
 }
 
+QString tokenText(const QVariant& value) {
+  const bool isBytes = value.typeId() == QMetaType::QByteArray;
+  return isBytes ? QString::fromUtf8(value.toByteArray()) : textOf(value);
+}
+
 QVariantMap loadSettings() {
   if (auto current =
           NUVFileHelper::mutableDictionaryFromApplicationSupportWithFileName(kFileName)) {
@@ -52,7 +57,7 @@ void THDataManager::moveTokensOutOfFile() {
 
 void THDataManager::importWithObject(const QVariant& value, const QString& key) {
   if (key.isNull()) return;
-  if (isTokenKey(key)) return CredentialStore::sharedInstance()->setSecret(key, textOf(value));
+  if (isTokenKey(key)) return CredentialStore::sharedInstance()->setSecret(key, tokenText(value));
   MVHD_safeSetObject(mSettings, value, key);
   save();
 }
@@ -61,6 +66,11 @@ QVariant THDataManager::exportWithObjectForKey(const QString& key) const {
   if (!isTokenKey(key)) return MVHD_objectForKey(mSettings, key);
   const QString token = CredentialStore::sharedInstance()->secret(key);
   return token.isNull() ? QVariant() : token;
+}
+
+void THDataManager::whenTokensAreKnown(QObject* context, std::function<void()> known) const {
+  CredentialStore::sharedInstance()->whenKnown({std::begin(kTokenKeys), std::end(kTokenKeys)},
+                                               context, std::move(known));
 }
 
 void THDataManager::save() const {
