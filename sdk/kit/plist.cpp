@@ -8,12 +8,22 @@
 namespace kit {
 namespace {
 
+constexpr int kDeepestNesting = 100;
+
+// XML has no way to write most control characters, nor half of a surrogate pair.
+QString xmlText(const QString& text) {
+  QString kept = text.isValidUtf16() ? text : QString::fromUtf8(text.toUtf8());
+  return kept.removeIf([](QChar c) {
+    return (c < u' ' && c != u'\t' && c != u'\n' && c != u'\r') || c.unicode() >= 0xfffe;
+  });
+}
+
 bool writeValue(QXmlStreamWriter& xml, const QVariant& value);
 
 bool writeMap(QXmlStreamWriter& xml, const QVariantMap& map) {
   xml.writeStartElement("dict");
   for (auto it = map.begin(); it != map.end(); ++it) {
-    xml.writeTextElement("key", it.key());
+    xml.writeTextElement("key", xmlText(it.key()));
     if (!writeValue(xml, it.value())) return false;
   }
   xml.writeEndElement();
@@ -37,7 +47,7 @@ bool writeValue(QXmlStreamWriter& xml, const QVariant& value) {
     case QMetaType::QStringList:
       return writeList(xml, value.toList());
     case QMetaType::QString:
-      xml.writeTextElement("string", value.toString());
+      xml.writeTextElement("string", xmlText(value.toString()));
       return true;
     case QMetaType::Short:
     case QMetaType::UShort:
@@ -68,22 +78,22 @@ bool writeValue(QXmlStreamWriter& xml, const QVariant& value) {
   }
 }
 
-QVariant readValue(QXmlStreamReader& xml);
+QVariant readValue(QXmlStreamReader& xml, int depth);
 
-QVariant readMap(QXmlStreamReader& xml) {
+QVariant readMap(QXmlStreamReader& xml, int depth) {
   QVariantMap map;
   while (xml.readNextStartElement()) {
     if (xml.name() != u"key") xml.raiseError("a key was expected");
     const QString key = xml.readElementText();
     if (!xml.readNextStartElement()) xml.raiseError("no value for " + key);
-    map.insert(key, readValue(xml));
+    map.insert(key, readValue(xml, depth + 1));
   }
   return map;
 }
 
-QVariant readList(QXmlStreamReader& xml) {
+QVariant readList(QXmlStreamReader& xml, int depth) {
   QVariantList list;
-  while (xml.readNextStartElement()) list.append(readValue(xml));
+  while (xml.readNextStartElement()) list.append(readValue(xml, depth + 1));
   return list;
 }
 
@@ -93,11 +103,12 @@ QVariant readInteger(const QString& text) {
   return fits ? QVariant(number) : QVariant(text.toULongLong());
 }
 
-QVariant readValue(QXmlStreamReader& xml) {
+QVariant readValue(QXmlStreamReader& xml, int depth) {
+  if (depth > kDeepestNesting) xml.raiseError("nested too deeply");
   if (xml.hasError()) return {};
   const QString kind = xml.name().toString();
-  if (kind == "dict") return readMap(xml);
-  if (kind == "array") return readList(xml);
+  if (kind == "dict") return readMap(xml, depth);
+  if (kind == "array") return readList(xml, depth);
   const QString text = xml.readElementText();
   if (kind == "string") return text.isNull() ? QString("") : text;  // null would mean absent
   if (kind == "integer") return readInteger(text);
@@ -119,7 +130,7 @@ QVariant readPlist(const QString& path) {
   if (!xml.readNextStartElement() || xml.name() != u"plist" || !xml.readNextStartElement()) {
     return {};
   }
-  const QVariant root = readValue(xml);
+  const QVariant root = readValue(xml, 0);
   return xml.hasError() ? QVariant() : root;
 }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QFile>
+#include <QTest>
 
 #include "app/ComponentCenter/settings/file_helper.h"
 #include "sdk/kit/plist.h"
@@ -34,8 +35,7 @@ TEST_F(Settings, AreOnDiskAfterEachChange) {
 }
 
 TEST_F(Settings, GoOnBeingSavedBesideAValueThatNoFileCanHold) {
-  for (const QVariant& odd :
-       {JsonNull::value(), QVariant(QVariantList{JsonNull::value()}), QVariant("bell \a")}) {
+  for (const QVariant& odd : {JsonNull::value(), QVariant(QVariantList{JsonNull::value()})}) {
     THDataManager settings;
     settings.importWithObject(odd, "odd");
     settings.importWithObject(odd.typeName(), "later");
@@ -59,8 +59,23 @@ TEST_F(Settings, MoveInFromTheOlderPlaceAndLeaveTheirTokensOutOfEveryFile) {
   EXPECT_FALSE(settings.exportWithObjectForKey("user_stoken").isValid());
 }
 
+TEST_F(Settings, TellWhenTheTokensAreKnownAndKeepOneThatWasGivenMeanwhileAsBytes) {
+  THDataManager settings;
+  QObject context;
+  int calls = 0;
+  settings.whenTokensAreKnown(std::make_unique<QObject>().get(), [] { FAIL(); });
+  settings.whenTokensAreKnown(&context, [&] { ++calls; });
+  settings.importWithObject(QByteArray("令牌"), "user_ptoken");
+  EXPECT_EQ(calls, 0);
+  ASSERT_TRUE(QTest::qWaitFor([&] { return calls > 0; }, 30'000));
+  settings.whenTokensAreKnown(&context, [&] { calls += 10; });
+  ASSERT_TRUE(QTest::qWaitFor([&] { return calls > 10; }, 30'000));
+  EXPECT_EQ(calls, 11);
+  EXPECT_EQ(settings.exportWithObjectForKey("user_ptoken"), "令牌");
+}
+
 TEST_F(Settings, FilesComeBackAsSavedAndStayInTheirFolder) {
-  NUVFileHelper::archiveObjectToApplicationSupport(QStringList{"正片", "b"}, "history");
+  NUVFileHelper::archiveObjectToApplicationSupport(QStringList{"正\a片", "b"}, "history");
   EXPECT_EQ(NUVFileHelper::unarchivedObjectFromApplicationSupportWithFileName("history"),
             (QVariantList{"正片", "b"}));
   NUVFileHelper::saveDataToApplicationSupport("x", "../outside");
