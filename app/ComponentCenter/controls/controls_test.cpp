@@ -1,5 +1,4 @@
 #include <QElapsedTimer>
-#include <QMessageBox>
 
 #include "app/ComponentCenter/controls/alert.h"
 #include "app/ComponentCenter/controls/buttons.h"
@@ -187,8 +186,8 @@ TEST(PartialRepaints, ShowWhatAWholeOneShows) {
   CustomProgressView percent;
   percent.resize(200, 4);
   percent.setFloatValue(33.3f);
-  EXPECT_EQ(colorAt(percent, 65, 2), QColor(0x2e, 0xb2, 0xff));
-  EXPECT_EQ(colorAt(percent, 66, 2), QColor(Qt::white));
+  EXPECT_EQ(colorAt(percent, 65, 2), MVColorManager::sharedManager()->channelSelectedTitleColor());
+  EXPECT_LT(colorAt(percent, 66, 2).alpha(), 255);
 
   NUVTableRowView row;
   row.resize(200, 30);

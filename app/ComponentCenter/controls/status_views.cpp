@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr QColor kPercentColor(0x2e, 0xb2, 0xff);
-
 constexpr QSize kLoadingSize(44, 44);
 constexpr int kLoadingFrames = 29;
 constexpr int kLoadingTurnMs = 800;
@@ -63,9 +61,11 @@ void CustomProgressView::setFloatValue(float percent) {
 }
 
 void CustomProgressView::paintEvent(QPaintEvent*) {
+  const MVColorManager& colors = *MVColorManager::sharedManager();
   QPainter painter(this);
-  painter.fillRect(rect(), Qt::white);
-  painter.fillRect(0, 0, int(share(mFloatValue, 100) * width()), height(), kPercentColor);
+  painter.fillRect(rect(), colors.scrollerColor());
+  painter.fillRect(0, 0, int(share(mFloatValue, 100) * width()), height(),
+                   colors.channelSelectedTitleColor());
 }
 
 LoadingView::LoadingView(QWidget* parent) : QWidget(parent), mContainView(new QLabel(this)) {

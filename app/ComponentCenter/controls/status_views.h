@@ -30,7 +30,7 @@ class MVProgressIndicator : public QWidget {
   double mCurrentValue = 0;
 };
 
-// A percentage as a blue bar on white.
+// A percentage as a bar in the theme's accent.
 class CustomProgressView : public QWidget {
  public:
   using QWidget::QWidget;

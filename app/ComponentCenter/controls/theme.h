@@ -8,6 +8,9 @@
 
 inline const QString mvColorChangeNotification = QStringLiteral("mvColorChangeNotification");
 
+// For the edge of a popover or an alert; it shows on light and on dark.
+inline constexpr QColor kHairlineColor(128, 128, 128, 110);
+
 // The named colours of the pages. They are invalid in a mode other than the two below.
 class MVColorManager {
  public:
