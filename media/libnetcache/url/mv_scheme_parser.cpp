@@ -46,12 +46,6 @@ std::optional<std::pair<std::string_view, std::string_view>> TakeBlock(std::stri
   if (!value) return std::nullopt;
   return std::pair(*key, *value);
 }
-
-void AppendBlock(std::string& url, std::string_view key, std::string_view value) {
-  url.append(kBlockStart).append(key).append(kValueStart);
-  for (const char& c : value) url.append(c == '"' ? "%22" : std::string_view(&c, 1));
-  url.append(kBlockEnd);
-}
 }  // namespace
 
 MVSchemeParser::MVSchemeParser(std::string_view url) {
@@ -93,10 +87,23 @@ bool MVSchemeParser::getInt(std::string_view key, int32_t* out) const {
   return true;
 }
 
+void MVSchemeParser::appendBlock(std::string& url, std::string_view key, std::string_view value) {
+  url.append(kBlockStart).append(key).append(kValueStart);
+  for (const char& c : value) url.append(c == '"' ? "%22" : std::string_view(&c, 1));
+  url.append(kBlockEnd);
+}
+
+std::string MVSchemeParser::withRealUrl(std::string_view realUrl) const {
+  std::string url(kScheme);
+  for (const auto& [key, value] : mAttributes)
+    appendBlock(url, key, key == kUrlKey ? realUrl : value);
+  return url;
+}
+
 std::string MVSchemeParser::encode(std::string_view realUrl, const Attributes& attributes) {
   std::string url(kScheme);
-  for (const auto& [key, value] : attributes) AppendBlock(url, key, value);
-  AppendBlock(url, kUrlKey, realUrl);
+  for (const auto& [key, value] : attributes) appendBlock(url, key, value);
+  appendBlock(url, kUrlKey, realUrl);
   return url;
 }
 

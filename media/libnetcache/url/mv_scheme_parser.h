@@ -27,6 +27,10 @@ class MVSchemeParser {
   // No key may hold a '='. A double quote in a value is written as %22, so that a URL from outside
   // can't add attributes.
   static std::string encode(std::string_view realUrl, const Attributes& attributes);
+  // Adds one more attribute to a slice URL, by the same rules.
+  static void appendBlock(std::string& url, std::string_view key, std::string_view value);
+  // The URL that was read, with another real one in its place.
+  std::string withRealUrl(std::string_view realUrl) const;
 
  private:
   bool parse(std::string_view url);

@@ -19,13 +19,6 @@ constexpr int32_t kScore = 100;
 constexpr int32_t kRefusal = -90;
 constexpr int32_t kShortestLoadTimeoutMs = 20000;
 
-// From the extractor.
-enum : int32_t {
-  MSG_WAITED_TOO_LONG = 214,
-  MSG_SWITCH_IP_START_TIME = 219,
-  MSG_SLICE_BITRATE = 701,
-};
-
 std::string RealUrl(const std::string& url) {
   if (!url.starts_with("DS://")) return url;
   const sp<CDataSource> source = CDataSourceManager::GetInstance()->GetDataSourceByUrl(url);
@@ -324,7 +317,7 @@ int32_t CModuleCorvixSourcer::MsgProc(SMsg& msg) {
     case MSG_DATASOURCE_UNDERFLOW:
       AnalyseImpairment();
       break;
-    case MSG_WAITED_TOO_LONG:
+    case MSG_DATASOURCE_URL_UPDATE_LATE:
       ZudLogPrint(LOG_WARNING, kTag, "wait too long");
       return ME_OK;
     case MSG_SWITCH_IP_START_TIME:

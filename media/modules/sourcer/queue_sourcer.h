@@ -7,8 +7,6 @@
 #include "media/streams/interfaces/extractor.h"
 
 constexpr int32_t CMD_DOWNLOAD_DATA_END = 536;
-// From the speed limiter, with "afterTargetBuffer".
-constexpr int32_t MSG_TARGET_BUFFER_CHANGED = 700;
 
 // What the two sourcers of a playback have in common: their thread takes samples from the packet
 // queue, posts them into the pipes of their tracks, and serves commands in between.
