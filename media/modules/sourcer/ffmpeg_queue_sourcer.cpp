@@ -15,7 +15,6 @@ namespace {
 constexpr const char* kTag = "module_ffmpeg_queue_sourcer";
 constexpr int32_t kScore = 90;
 constexpr int32_t kDefaultOpenAttempts = 3;
-constexpr int kInsertExtradata = 0x4000000;  // a format flag of our demuxers
 
 constexpr const char* kMalformed = "statis error prepared malformed";
 enum InfoCode : int32_t {
@@ -147,7 +146,7 @@ int32_t CModuleFFMpegQueueSourcer::OpenInput() {
 int CModuleFFMpegQueueSourcer::TryOpen(int32_t* phaseError) {
   mpAVFormat->interrupt_callback = {ZudFormatInterruptCallback,
                                     static_cast<IInterruptQuery*>(this)};
-  mpAVFormat->flags |= kInsertExtradata;
+  mpAVFormat->flags |= AVFMT_FLAG_INSERT_EXTRADATA;
   FillSideBlock(*ZudFormatContextGetExtra(mpAVFormat.get()));
 
   AVDictionary* options = nullptr;

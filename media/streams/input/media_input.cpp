@@ -1,24 +1,20 @@
 #include "media/streams/input/media_input.h"
 
-extern "C" {
-#include <libavformat/avformat.h>
-}
-
-#include <chrono>
-
+#include "common/osal/clock_time.h"
 #include "common/osal/zud_log.h"
+#include "media/streams/input/byte_stream.h"
+#include "media/streams/input/extend_utils.h"
+#include "media/streams/input/input_driver.h"
 
 namespace {
-
-using Clock = std::chrono::steady_clock;
-
-constexpr int32_t kPhaseNoProtocol = 11011;
-
-int64_t MillisecondsSince(Clock::time_point start) {
-  return (Clock::now() - start) / std::chrono::milliseconds(1);
+streams::InputDriver* DriverOf(const AVFormatContext* context) {
+  const HlxFFmpegData* const extra = ZudFormatContextGetExtra(context);
+  return extra ? extra->driver.get() : nullptr;
 }
-
 }  // namespace
+
+HlxFFmpegData::HlxFFmpegData() = default;
+HlxFFmpegData::~HlxFFmpegData() = default;
 
 AVFormatContext* ZudFormatContextAlloc() {
   AVFormatContext* context = avformat_alloc_context();
@@ -34,8 +30,10 @@ HlxFFmpegData* ZudFormatContextGetExtra(const AVFormatContext* context) {
   return context ? static_cast<HlxFFmpegData*>(context->opaque) : nullptr;
 }
 
+// The driver still uses the context, and the context the bytes.
 void ZudFormatContextFree(AVFormatContext* context) {
   const std::unique_ptr<HlxFFmpegData> extra(ZudFormatContextGetExtra(context));
+  if (extra) extra->driver.reset();
   avformat_close_input(&context);
 }
 
@@ -43,30 +41,34 @@ int ZudFormatOpenInput(AVFormatContext** context, const char* url, const AVInput
                        AVDictionary** options, int32_t* phaseErrorCode) {
   if (!*context) *context = ZudFormatContextAlloc();
   if (!*context) return AVERROR(ENOMEM);
-  HlxFFmpegData* const extra = ZudFormatContextGetExtra(*context);
+  if (!(*context)->opaque) (*context)->opaque = new HlxFFmpegData;
 
-  const Clock::time_point start = Clock::now();
-  const int result = avformat_open_input(context, url, format, options);
-  if (extra) extra->ffmpegOpenTime = MillisecondsSince(start);
-  if (result >= 0) return result;
-
-  delete extra;  // FFmpeg has freed the rest
-  if (result == AVERROR_PROTOCOL_NOT_FOUND && phaseErrorCode) *phaseErrorCode = kPhaseNoProtocol;
+  const int64_t start = SteadyMs();
+  const int result =
+      streams::avformat_open_input_ext(context, url, format, options, phaseErrorCode);
+  if (result >= 0) ZudFormatContextGetExtra(*context)->ffmpegOpenTime = SteadyMs() - start;
   return result;
 }
 
 int ZudFormatFindStreamInfo(AVFormatContext* context, AVDictionary** options) {
-  const Clock::time_point start = Clock::now();
-  const int result = avformat_find_stream_info(context, options);
+  const int64_t start = SteadyMs();
+  const int result = streams::avformat_find_stream_info(context, options);
   if (HlxFFmpegData* extra = ZudFormatContextGetExtra(context))
-    extra->findStreamInfoTime = MillisecondsSince(start);
+    extra->findStreamInfoTime = SteadyMs() - start;
   return result;
 }
 
 int ZudReadFrame(AVFormatContext* context, AVPacket* packet) {
-  return av_read_frame(context, packet);
+  streams::InputDriver* const driver = DriverOf(context);
+  return driver ? driver->Read(packet) : av_read_frame(context, packet);
 }
 
 int ZudSeekFrame(AVFormatContext* context, int stream, int64_t timestamp, int flags) {
-  return av_seek_frame(context, stream, timestamp, flags);
+  streams::InputDriver* const driver = DriverOf(context);
+  if (!driver) return av_seek_frame(context, stream, timestamp, flags);
+  const int chosen = stream < 0 ? av_find_default_stream_index(context) : stream;
+  if (chosen < 0 || chosen >= static_cast<int>(context->nb_streams)) return AVERROR(EINVAL);
+  if (stream < 0 && !(flags & AVSEEK_FLAG_BYTE))
+    timestamp = av_rescale_q(timestamp, {1, AV_TIME_BASE}, context->streams[chosen]->time_base);
+  return driver->Seek(chosen, timestamp, flags);
 }

@@ -12,6 +12,20 @@ struct AVFormatContext;
 struct AVInputFormat;
 struct AVPacket;
 
+namespace streams {
+class ByteStream;
+class InputDriver;
+}  // namespace streams
+
+// In AVFormatContext::flags, above FFmpeg's own.
+enum : int {
+  AVFMT_FLAG_MIRVO_RTMPE = 0x400000,          // a slice playlist holds RTMPE slices
+  AVFMT_FLAG_PROBE_RAISE_LIMITS = 0x800000,   // probe on while a stream lacks its parameters
+  AVFMT_FLAG_STREAM_INFO_COPIED = 0x1000000,  // the streams are described already
+  AVFMT_FLAG_PROBE_NO_LIMIT = 0x2000000,      // with RAISE_LIMITS: however long that takes
+  AVFMT_FLAG_INSERT_EXTRADATA = 0x4000000,    // parameter sets lead each slice's first key frame
+};
+
 enum ContainerHint : int32_t {
   CONTAINER_HINT_NONE = 0,
   CONTAINER_HINT_MP4 = 1,
@@ -20,6 +34,9 @@ enum ContainerHint : int32_t {
 
 // What the opener of an input and our demuxers tell each other. Each context has one as its opaque.
 struct HlxFFmpegData {
+  HlxFFmpegData();
+  ~HlxFFmpegData();
+
   // From the opener.
   int32_t enableNetCache = 0;  // segments come through the network cache
   int32_t playerId = 0;
@@ -31,6 +48,8 @@ struct HlxFFmpegData {
   int32_t hlsForceUpdateTime = 0;
   int32_t hlsStartIndexControl = 0;
   int32_t subtitleInput = 0;
+  bool isSlice = false;              // the opener is a slice playlist
+  bool refusesFurtherFiles = false;  // the opener has set an io_open that is to stay
 
   // From the demuxers.
   int32_t lastOpenResult = 0;    // of a segment
@@ -46,6 +65,10 @@ struct HlxFFmpegData {
   int64_t probeTime = 0;
   int64_t readHeaderTime = 0;
   int64_t findStreamInfoTime = 0;
+
+  // What the context stands on. Whoever puts bytes here before opening has those opened.
+  std::unique_ptr<streams::ByteStream> bytes;
+  std::unique_ptr<streams::InputDriver> driver;  // null under a demuxer of FFmpeg's
 };
 
 // Null when memory is short.

@@ -41,8 +41,8 @@ TEST(MediaInput, LeavesNothingBehindWhenOpeningFails) {
     int error;
     int32_t phase;
   } cases[] = {{"nothing://film", nullptr, AVERROR_PROTOCOL_NOT_FOUND, 11011},
-               {"missing.mp4", nullptr, AVERROR(ENOENT), 0},
-               {support::mediaFile(), &interrupted, AVERROR_EXIT, 0}};
+               {"missing.mp4", nullptr, AVERROR(ENOENT), 11013},
+               {support::mediaFile(), &interrupted, AVERROR_EXIT, 11015}};
   for (const auto& c : cases) {
     AVFormatContext* slot = ZudFormatContextAlloc();
     slot->interrupt_callback = {ZudFormatInterruptCallback, c.reader};
