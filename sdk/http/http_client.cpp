@@ -2,6 +2,9 @@
 
 #include <QUrl>
 
+#include <future>
+#include <utility>
+
 #include "sdk/http/network_thread.h"
 #include "sdk/http/transfer.h"
 
@@ -21,6 +24,42 @@ void appendPairs(QStringList& pairs, const QString& key, const QVariant& value) 
     const QString text = (kind == QMetaType::Bool ? QVariant(value.toInt()) : value).toString();
     pairs.append(QUrl::toPercentEncoding(key) + '=' + QUrl::toPercentEncoding(text));
   }
+}
+
+// The jar keeps a cookie as one line with these fields between tabs.
+enum CookieField { kDomain, kSubdomains, kPath, kSecure, kExpiry, kName, kValue };
+constexpr QLatin1String kHttpOnlyMark("#HttpOnly_");
+
+void addTo(CURL* jar, const Cookie& cookie) {
+  const auto flag = [](bool on) { return on ? "TRUE" : "FALSE"; };
+  const QStringList fields = {cookie.httpOnly ? kHttpOnlyMark + cookie.domain : cookie.domain,
+                              flag(cookie.domain.startsWith('.')),
+                              cookie.path,
+                              flag(cookie.secure),
+                              "0",
+                              cookie.name,
+                              cookie.value};
+  curl_easy_setopt(jar, CURLOPT_COOKIELIST, qUtf8Printable(fields.join('\t')));
+}
+
+Cookie cookieOf(const QString& line) {
+  const bool httpOnly = line.startsWith(kHttpOnlyMark);
+  const QStringList fields = line.mid(httpOnly ? kHttpOnlyMark.size() : 0).split('\t');
+  return {fields.value(kName),
+          fields.value(kValue),
+          fields.value(kDomain),
+          fields.value(kPath),
+          fields.value(kSecure) == "TRUE",
+          httpOnly};
+}
+
+QStringList linesOf(CURL* jar) {
+  curl_slist* first = nullptr;
+  curl_easy_getinfo(jar, CURLINFO_COOKIELIST, &first);
+  QStringList lines;
+  for (const curl_slist* item = first; item; item = item->next) lines.append(item->data);
+  curl_slist_free_all(first);
+  return lines;
 }
 
 }  // namespace
@@ -49,14 +88,36 @@ QString withQuery(const QString& url, const QVariantMap& parameters) {
 }
 
 void storeCookie(const Cookie& cookie) {
-  const auto flag = [](bool on) { return on ? "TRUE" : "FALSE"; };
-  const QStringList fields = {cookie.domain, flag(cookie.domain.startsWith('.')),
-                              cookie.path,   flag(cookie.secure),
-                              "0",           cookie.name,
-                              cookie.value};
-  NetworkThread::instance().changeCookies(fields.join('\t').toStdString());
+  NetworkThread::instance().useJar([cookie](CURL* jar) { addTo(jar, cookie); });
 }
 
-void removeAllCookies() { NetworkThread::instance().changeCookies("ALL"); }
+void removeAllCookies() {
+  removeCookies([](const Cookie&) { return true; });
+}
+
+void removeCookies(std::function<bool(const Cookie&)> matches) {
+  NetworkThread::instance().useJar([matches = std::move(matches)](CURL* jar) {
+    const QStringList lines = linesOf(jar);
+    curl_easy_setopt(jar, CURLOPT_COOKIELIST, "ALL");
+    for (const QString& line : lines) {
+      if (!matches(cookieOf(line))) curl_easy_setopt(jar, CURLOPT_COOKIELIST, qUtf8Printable(line));
+    }
+  });
+}
+
+QList<Cookie> allCookies() {
+  std::promise<QStringList> lines;
+  std::future<QStringList> listed = lines.get_future();
+  const auto list = [&lines](CURL* jar) { std::exchange(lines, {}).set_value(linesOf(jar)); };
+  if (!NetworkThread::instance().useJar(list)) return {};
+  QList<Cookie> cookies;
+  for (const QString& line : listed.get()) cookies.append(cookieOf(line));
+  return cookies;
+}
+
+bool isCookieFor(const Cookie& cookie, const QString& host) {
+  if (!cookie.domain.startsWith('.')) return host.compare(cookie.domain, Qt::CaseInsensitive) == 0;
+  return ('.' + host).endsWith(cookie.domain, Qt::CaseInsensitive);
+}
 
 }  // namespace http

@@ -109,9 +109,16 @@ struct Cookie {
   QString value;
   QString domain;  // with a leading dot for its subdomains too
   QString path = "/";
-  bool secure = false;  // only over https, or to this machine
+  bool secure = false;    // only over https, or to this machine
+  bool httpOnly = false;  // hidden from the scripts of web pages
 };
 void storeCookie(const Cookie& cookie);
 void removeAllCookies();
+// `matches` runs on the network thread.
+void removeCookies(std::function<bool(const Cookie&)> matches);
+// Waits for the network thread. Main thread only.
+QList<Cookie> allCookies();
+// Whether the cookie's domain is the host or, with a leading dot, lies above it.
+bool isCookieFor(const Cookie& cookie, const QString& host);
 
 }  // namespace http

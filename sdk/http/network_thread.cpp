@@ -29,14 +29,15 @@ NetworkThread::NetworkThread() {
 
 void NetworkThread::start(std::unique_ptr<Transfer> transfer) { give(std::move(transfer)); }
 
-void NetworkThread::changeCookies(std::string line) { give(std::move(line)); }
+bool NetworkThread::useJar(JarTask task) { return give(std::move(task)); }
 
-void NetworkThread::give(Order order) {
-  {
-    const std::lock_guard lock(mLock);
-    mOrders.push_back(std::move(order));
-  }
+bool NetworkThread::give(Order order) {
+  std::unique_lock lock(mLock);
+  mOrders.push_back(std::move(order));
+  const bool running = !mStopping;
+  lock.unlock();
   curl_multi_wakeup(mMulti);
+  return running;
 }
 
 void NetworkThread::stop() {
@@ -65,8 +66,8 @@ bool NetworkThread::takeOrders() {
   lock.unlock();
 
   for (Order& order : orders) {
-    if (const auto* line = std::get_if<std::string>(&order)) {
-      curl_easy_setopt(mJarHandle.get(), CURLOPT_COOKIELIST, line->c_str());
+    if (const auto* task = std::get_if<JarTask>(&order)) {
+      (*task)(mJarHandle.get());
     } else {
       open(std::get<std::unique_ptr<Transfer>>(std::move(order)));
     }

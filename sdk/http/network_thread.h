@@ -18,14 +18,15 @@ class NetworkThread {
   static NetworkThread& instance();
 
   void start(std::unique_ptr<Transfer> transfer);
-  // A line or a command of libcurl's cookie list.
-  void changeCookies(std::string line);
+  // Runs the task on the network thread, with a handle that shares the jar. False after the end.
+  using JarTask = std::function<void(CURL* jar)>;
+  bool useJar(JarTask task);
 
  private:
-  using Order = std::variant<std::unique_ptr<Transfer>, std::string>;
+  using Order = std::variant<std::unique_ptr<Transfer>, JarTask>;
 
   NetworkThread();
-  void give(Order order);
+  bool give(Order order);
   void stop();
 
   // On the network thread.
