@@ -9,13 +9,16 @@
 #include "common/osal/product_folders.h"
 #include "common/osal/product_version.h"
 #include "common/osal/service_settings.h"
+#include "common/xo/util/crash_reporter.h"
 #include "common/xo/util/support_helpers.h"
 #include "daemon/net/libcurl_get.h"
 #include "daemon/report/analytics/send_service.h"
-#include "daemon/report/crash_reporter.h"
 
 namespace mxget {
 namespace {
+
+using xo::utils::crash_report;
+using xo::utils::crash_reporter;
 
 constexpr int kCrashEvent = 61006;
 

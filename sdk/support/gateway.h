@@ -49,6 +49,17 @@ class LoginProtocol {
   virtual bool isValidLogin() const = 0;
   // Its "sid" goes out with each call while the login is valid.
   virtual QVariantMap currentSession() const = 0;
+
+  using CompletionHandler = std::function<void(bool succeeded, const QVariantMap& session)>;
+  using CancelationHandler = std::function<void()>;
+  virtual void loginWithLoginOption(int option, CompletionHandler completion,
+                                    CancelationHandler cancelation) = 0;
+  virtual void loginWithLoginOption(int option, const QVariantMap& extraInfo,
+                                    CompletionHandler completion,
+                                    CancelationHandler cancelation) = 0;
+  virtual bool isProcessingLogin() const { return false; }
+  virtual void markInvalidLogin() {}
+  virtual void logout() {}
 };
 
 class KgateExtRequest {

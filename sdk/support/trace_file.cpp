@@ -1,5 +1,6 @@
 #include "sdk/support/trace_file.h"
 
+#include <QDateTime>
 #include <QFile>
 #include <QJsonDocument>
 #include <QJsonObject>
@@ -37,4 +38,12 @@ void TraceFileBridge::append(uint16_t type, uint64_t time, const QString& data,
 CorvaHA* CorvaHA::shareInstance() {
   static auto* monitor = new CorvaHA;
   return monitor;
+}
+
+void CorvaHAAdapter::initWithAppKey(const QString& appKey, const QString& appVersion,
+                                    const QString& channel, const QStringList& plugins,
+                                    const QString& nick) {
+  const QStringList facts = {appKey, appVersion, channel, plugins.join('+'), nick};
+  CorvaHA::shareInstance()->logger.append(0, QDateTime::currentMSecsSinceEpoch(), facts.join(','),
+                                          "start");
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QString>
+#include <QStringList>
 
 #include <cstdint>
 
@@ -16,4 +16,11 @@ struct CorvaHA {
   static CorvaHA* shareInstance();
 
   TraceFileBridge logger;
+};
+
+struct CorvaHAAdapter {
+  // Starts the monitor, which marks the start of the run in its trace.
+  static void initWithAppKey(const QString& appKey, const QString& appVersion,
+                             const QString& channel, const QStringList& plugins,
+                             const QString& nick);
 };

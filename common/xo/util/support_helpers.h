@@ -25,6 +25,11 @@ struct SystemInfor {
   /// The address filled up with "0" to 40 characters.
   static std::string peerid();
   static std::string appVersion();
+  /// The number of the build.
+  static std::string appCFBundleVersion() { return "1"; }
+  static std::string deviceType() { return "PC"; }
+  /// "a.b.c.d" as one decimal number; "0" unless the text has four parts.
+  static std::string ipTransferToLong(const std::string& address);
   /// This installation's number from 1 to 100.
   static std::string randomID();
   /// The system's name; "Linux" when it tells none.

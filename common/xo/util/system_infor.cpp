@@ -1,5 +1,7 @@
+#include <algorithm>
 #include <fstream>
 #include <random>
+#include <sstream>
 
 #include "common/osal/number_text.h"
 #include "common/osal/product_folders.h"
@@ -47,6 +49,16 @@ std::string SystemInfor::address() {
 std::string SystemInfor::peerid() { return xo::utils::get_peerid_or_mac(/*peer_id=*/true); }
 
 std::string SystemInfor::appVersion() { return kApplicationVersion; }
+
+std::string SystemInfor::ipTransferToLong(const std::string& address) {
+  if (std::ranges::count(address, '.') != 3) return "0";
+  uint64_t number = 0;
+  std::istringstream parts(address + '.');
+  for (std::string part; std::getline(parts, part, '.');) {
+    number = number * 256 + static_cast<uint64_t>(LeadingInteger(part));
+  }
+  return std::to_string(number);
+}
 
 std::string SystemInfor::randomID() {
   constexpr int kLargest = 100;

@@ -5,7 +5,7 @@
 #include <string>
 #include <system_error>
 
-namespace mxget {
+namespace xo::utils {
 
 struct crash_report {
   /// Nothing for data that is no report.
@@ -27,12 +27,14 @@ class crash_reporter {
   std::optional<std::string> load_pending_report(std::error_code& error) const;
   void purge_pending_report() const;
 
-  /// For the rest of the process, so to be called once and before other threads may crash. Only the
+  /// To be called once in a process, and before other threads may crash. Only the
   /// calling thread survives an overflow of its stack long enough for a report.
   std::error_code enable(const std::string& processName) const;
+  /// Gives the signals back to the handlers that they had before.
+  static void disable();
 
  private:
   const std::filesystem::path mFile;
 };
 
-}  // namespace mxget
+}  // namespace xo::utils

@@ -1,4 +1,4 @@
-#include "daemon/report/crash_reporter.h"
+#include "common/xo/util/crash_reporter.h"
 
 #include <execinfo.h>
 #include <fcntl.h>
@@ -13,7 +13,7 @@
 
 #include "common/osal/whole_file.h"
 
-namespace mxget {
+namespace xo::utils {
 namespace {
 
 // A stored report is this word, the process's name, the signal and its code, each on a line of its
@@ -114,4 +114,9 @@ std::error_code crash_reporter::enable(const std::string& processName) const {
   return {};
 }
 
-}  // namespace mxget
+void crash_reporter::disable() {
+  if (!gPrepared) return;
+  for (const int signal : kFatalSignals) sigaction(signal, &gPrepared->previous[signal], nullptr);
+}
+
+}  // namespace xo::utils
