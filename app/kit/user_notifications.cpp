@@ -1,0 +1,105 @@
+#include "app/kit/user_notifications.h"
+
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusPendingReply>
+
+#include <utility>
+
+namespace kit {
+namespace {
+
+constexpr char kService[] = "org.freedesktop.Notifications";
+constexpr char kPath[] = "/org/freedesktop/Notifications";
+constexpr char kClickAction[] = "default";
+constexpr char kButtonAction[] = "action";
+constexpr char kOtherAction[] = "other";
+// Timers stand still while the machine sleeps, so the wall clock is asked again this often.
+constexpr qint64 kLongestWaitMs = 60'000;
+
+QDBusPendingCall callDesktop(const char* method, const QVariantList& arguments) {
+  QDBusMessage call = QDBusMessage::createMethodCall(kService, kPath, kService, method);
+  call.setArguments(arguments);
+  return QDBusConnection::sessionBus().asyncCall(call);
+}
+
+QVariantList argumentsOf(const UserNotification& notice) {
+  QStringList actions = {kClickAction, ""};
+  if (!notice.actionButtonTitle.isEmpty()) actions << kButtonAction << notice.actionButtonTitle;
+  if (!notice.otherButtonTitle.isEmpty()) actions << kOtherAction << notice.otherButtonTitle;
+  QStringList body = {notice.subtitle, notice.informativeText};
+  body.removeAll("");
+  // Desktops read the body as markup.
+  return {"Mirvo",       0u, "", notice.title, body.join('\n').toHtmlEscaped(), actions,
+          QVariantMap(), -1};
+}
+
+}  // namespace
+
+UserNotificationCenter* UserNotificationCenter::defaultUserNotificationCenter() {
+  static auto* center = new UserNotificationCenter;
+  return center;
+}
+
+UserNotificationCenter::UserNotificationCenter() {
+  mTimer.setSingleShot(true);
+  mTimer.callOnTimeout(this, &UserNotificationCenter::deliverDue);
+}
+
+void UserNotificationCenter::listenToDesktop() {
+  if (std::exchange(mListening, true)) return;
+  QDBusConnection bus = QDBusConnection::sessionBus();
+  bus.connect(kService, kPath, kService, "ActionInvoked", this, SLOT(actionInvoked(uint, QString)));
+  bus.connect(kService, kPath, kService, "NotificationClosed", this,
+              SLOT(notificationClosed(uint)));
+}
+
+void UserNotificationCenter::deliverNotification(const UserNotification& notice) {
+  if (delegate && !delegate->userNotificationCenterShouldPresentNotification(notice)) return;
+  if (!QDBusConnection::sessionBus().isConnected()) return;
+  listenToDesktop();
+  auto* call = new QDBusPendingCallWatcher(callDesktop("Notify", argumentsOf(notice)), this);
+  connect(call, &QDBusPendingCallWatcher::finished, this, [this, call, shown = notice]() mutable {
+    call->deleteLater();
+    const QDBusPendingReply<uint> reply = *call;
+    if (reply.isError()) return;
+    shown.id = reply.value();
+    mDelivered[shown.id] = shown;
+    if (delegate) delegate->userNotificationCenterDidDeliverNotification(shown);
+  });
+}
+
+void UserNotificationCenter::scheduleNotification(const UserNotification& notice) {
+  mScheduled.append(notice);
+  mTimer.start(0);
+}
+
+void UserNotificationCenter::removeScheduledNotifications(
+    const std::function<bool(const UserNotification&)>& matches) {
+  mScheduled.removeIf(matches);
+}
+
+void UserNotificationCenter::removeDeliveredNotification(const UserNotification& notice) {
+  if (mDelivered.remove(notice.id)) callDesktop("CloseNotification", {notice.id});
+}
+
+void UserNotificationCenter::deliverDue() {
+  qint64 wait = kLongestWaitMs;
+  for (const UserNotification& notice : std::exchange(mScheduled, {})) {
+    const qint64 left = QDateTime::currentDateTime().msecsTo(notice.deliveryDate);
+    if (left <= 0) {
+      deliverNotification(notice);
+    } else {
+      mScheduled.append(notice);
+      wait = std::min(wait, left);
+    }
+  }
+  if (!mScheduled.isEmpty()) mTimer.start(static_cast<int>(wait));
+}
+
+void UserNotificationCenter::actionInvoked(uint id, const QString& action) {
+  if (action == kOtherAction || !mDelivered.contains(id) || !delegate) return;
+  delegate->userNotificationCenterDidActivateNotification(mDelivered.value(id));
+}
+
+}  // namespace kit
