@@ -6,8 +6,8 @@
 #include "app/ComponentCenter/controls/image_button.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
+#include "app/NUVNotification/commands.h"
 #include "app/kit/images.h"
-#include "sdk/kit/notifications.h"
 
 namespace {
 
@@ -128,4 +128,6 @@ NUVNetworkErrorView::NUVNetworkErrorView(QWidget* parent) : MVView(parent) {
   column->addStretch();
 }
 
-void NUVNetworkErrorView::refresh() { kit::Notifications::postQueued("MVMACRefreshCurrentPage"); }
+void NUVNetworkErrorView::refresh() {
+  NUVNotification::asyncPostNotify(commands::kRefreshCurrentPage);
+}

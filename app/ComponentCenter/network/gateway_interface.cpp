@@ -1,5 +1,6 @@
 #include "app/ComponentCenter/network/gateway_interface.h"
 
+#include "app/NUVNotification/commands.h"
 #include "common/osal/log_text.h"
 #include "sdk/kit/notifications.h"
 #include "sdk/support/device.h"
@@ -55,7 +56,7 @@ void KgateSDKInterface::initKgate() {
 
 void KgateSDKInterface::initPrismo() {
   initKgateDebugInfo();
-  kit::Notifications::observe("MVMACPrismoRefresh", this,
+  kit::Notifications::observe(commands::kPrismoRefresh, this,
                               [this](const QVariant&) { refreshPrismoConfigSetting(); });
 }
 

@@ -7,6 +7,7 @@
 #include "app/ComponentCenter/network/configuration.h"
 #include "app/ComponentCenter/network/open_api_params.h"
 #include "sdk/support/device.h"
+#include "sdk/support/reachability.h"
 #include "sdk/values/safe_value.h"
 #include "sdk/values/url_encode.h"
 
@@ -221,4 +222,4 @@ void MVJsonClient::serviceTimeStamp(const http::Response& answer) {
 
 int64_t MVJsonClient::serviceTimeStampOffset() { return gServerTimeOffset; }
 
-bool MVJsonClient::isNetworkReachable() { return hasNetworkConnection(); }
+bool MVJsonClient::isNetworkReachable() { return isServiceReachable(); }
