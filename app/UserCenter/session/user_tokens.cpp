@@ -1,0 +1,176 @@
+// How the session gets its tokens and keeps them fresh.
+
+#include "app/ComponentCenter/network/configuration.h"
+#include "app/ComponentCenter/network/json_client.h"
+#include "app/ComponentCenter/network/open_api.h"
+#include "app/ComponentCenter/settings/credential_store.h"
+#include "app/ComponentCenter/settings/data_manager.h"
+#include "app/ComponentCenter/settings/settings_keys.h"
+#include "app/ConfigCenter/prismo/online_config.h"
+#include "app/NUVNotification/commands.h"
+#include "app/UserCenter/session/remembered_account.h"
+#include "app/UserCenter/session/user_manager.h"
+#include "sdk/values/safe_value.h"
+#include "sdk/values/text_additions.h"
+
+namespace {
+
+constexpr int kExchanged = 1;  // in the answer's "error"
+constexpr int kRenewalSeconds = 600;
+// After this many failures in a row only every tenth renewal is tried.
+constexpr int kEagerTries = 11;
+constexpr int kSparseTries = 10;
+
+void store(const char* key, const QVariant& value) {
+  THDataManager::sharedManager()->importWithObject(value, key);
+}
+
+QVariant stored(const char* key) {
+  return THDataManager::sharedManager()->exportWithObjectForKey(key);
+}
+
+void loginWithStoredTokens() {
+  const UserManager& user = *UserManager::sharedInstance();
+  QVariantMap tokens = {{"stoken", ""}, {"ptoken", ""}, {"mvtk", ""}};
+  if (user.login_type == UserManager::kPassportLogin) {
+    MVHD_setObject(tokens, textOf(stored(settings_keys::user_ptoken)), "ptoken");
+    MVHD_setObject(tokens, textOf(stored(settings_keys::user_mvtk)), "mvtk");
+  } else {
+    const RememberedAccount account = RememberedAccount::load();
+    if (user.login_type != UserManager::kAccountLogin || !account.isComplete()) return;
+    tokens.insert({{"username", account.name}, {"password", account.password}});
+  }
+  UserManager::requestLoginToken(tokens, nullptr, nullptr);
+}
+
+}  // namespace
+
+void UserManager::requestLoginToken(const QVariantMap& tokens, TokenSuccess success,
+                                    TokenFailure failure) {
+  const auto signIn = [success](const UserAccessInfoModel& record) {
+    sharedInstance()->is_login = true;
+    loadCooike();
+    NUVNotification::syncPostNotify(commands::kLogin);
+    userInfoDetailWithCompletion();
+    if (success) success(record);
+  };
+  sharedInstance()->requestLoginToken(tokens, kTimeout, signIn, std::move(failure));
+}
+
+void UserManager::requestLoginToken(const QVariantMap& tokens, double, TokenSuccess success,
+                                    TokenFailure failure) {
+  const QString sentPtoken = MVHD_stringValueForKey(tokens, "ptoken");
+  const auto answered = [=, this](const QVariantMap& answer) {
+    const QVariant data = MVHD_dictionaryValueForKey(answer, "data");
+    if (MVHD_intValueForKey(answer, "error") != kExchanged) {
+      noteRefusal(answer);
+    } else if (data.isValid()) {
+      takeTokens(data, sentPtoken);
+      if (success) success(user_info);
+      return;
+    }
+    if (failure) failure(answer);
+  };
+  const auto failed = [failure](const ServiceError& error) {
+    qInfo("openapiUserCookieToken:%s", error ? qUtf8Printable(error->description()) : "no answer");
+    if (failure) failure({});
+  };
+  MirvoOpenApi_V3::sharedClient()->openapiUserCookieToken(
+      MVHD_stringValueForKey(tokens, "mvtk"), MVHD_stringValueForKey(tokens, "stoken"), sentPtoken,
+      inThisSession(answered), inThisSession(failed));
+}
+
+void UserManager::takeTokens(const QVariant& data, const QString& sentPtoken) {
+  const auto text = [&](const char* key) { return presentText(MVHD_stringValueForKey(data, key)); };
+  user_info.access_token = text("access_token");
+  user_info.mxid = text("mxid");
+  user_info.stoken = text("stoken");
+  user_info.mvtk = text("mvtk");
+  if (!sentPtoken.isEmpty()) user_info.ptoken = sentPtoken;
+  if (user_info.mvtk.isEmpty()) store(settings_keys::user_mvtk, {});
+  store(settings_keys::user_autoLogin, sentPtoken.isEmpty() ? 0 : 1);
+  user_info.error_code = 0;
+  mRefreshTimer.start();
+}
+
+void UserManager::noteRefusal(const QVariantMap& answer) {
+  const int error = MVHD_intValueForKey(answer, "error");
+  MVJsonClient::sharedInstance()->reportPV("mvmac_login_exchage_error_" + QString::number(error));
+  removeStoredSession();
+  user_info.error_code = error;
+
+  qInfo("openapiUserCookieToken:%d", error);
+  const QString message = MVHD_stringValueForKey(answer, "errmsg");
+  const QString code = MVHD_stringValueForKey(answer["e"], "code");
+  const QString description = MVHD_stringValueForKey(answer["e"], "desc");
+  if (!message.isNull()) {
+    qInfo("openapiUserCookieToken:%s", qUtf8Printable(message));
+  } else if (!code.isNull() && !description.isNull()) {
+    qInfo("openapiUserCookieToken:%s:%s", qUtf8Printable(code), qUtf8Printable(description));
+  }
+}
+
+void UserManager::autoLogin() {
+  if (!booleanOf(stored(settings_keys::user_autoLogin)) || !MVJsonClient::isNetworkReachable())
+    return;
+  loginWithStoredTokens();
+}
+
+void UserManager::keepLogin(const QString& sentPtoken, const QString& sentMvtk) {
+  is_login = true;
+  user_info.ptoken = sentPtoken;
+  loadCooike();
+  store(settings_keys::user_ptoken, sentPtoken);
+  store(settings_keys::user_mvtk, sentMvtk);
+}
+
+void UserManager::refreshLoginToken() {
+  const auto renewed = [this, sent = user_info, id = userId()](const UserAccessInfoModel&) {
+    keepLogin(sent.ptoken, sent.mvtk);
+    store(settings_keys::user_id, id);
+    NUVNotification::syncPostNotify(commands::kLogin);
+    userInfoDetailWithCompletion();
+  };
+  requestLoginToken(
+      {{"stoken", user_info.stoken}, {"ptoken", user_info.ptoken}, {"mvtk", user_info.mvtk}},
+      kTimeout, renewed, nullptr);
+}
+
+void UserManager::refreshToken() {
+  if (user_info.access_token.isEmpty()) return;
+  if (mRenewal.tryFailCount >= kEagerTries && mRenewal.tryFailCount % kSparseTries != 0) {
+    ++mRenewal.tryFailCount;
+    return;
+  }
+  const QDateTime asked = now();
+  const QDateTime& last = mRenewal.lastRefreshDate;
+  if (last.isValid() && last.secsTo(asked) < kRenewalSeconds) return;
+
+  qInfo("refreshToken");
+  MirvoOpenApi_V3::sharedClient()->openapiUserAuthorizeVerifycookie(
+      PrismoOnlineConfig::shareInstance()->priIp(),
+      MVConfiguration::sharedInstance()->httpRequestUserAgent, user_info.stoken, user_info.ptoken,
+      user_info.mvtk,
+      inThisSession([this, asked](const QVariantMap& answer) { takeVerification(answer, asked); }),
+      inThisSession([this](const ServiceError& error) {
+        ++mRenewal.tryFailCount;
+        qInfo("Verifycookie:%s", error ? qUtf8Printable(error->description()) : "no answer");
+      }));
+}
+
+void UserManager::takeVerification(const QVariantMap& answer, const QDateTime& asked) {
+  const QVariant content = MVHD_dictionaryValueForKey(answer, "content");
+  if (!content.isValid()) {
+    ++mRenewal.tryFailCount;
+    return qInfo("Verifycookie:%s", qUtf8Printable(toString(answer)));
+  }
+  const QString newStoken = MVHD_stringValueForKey(content, "stoken");
+  const QString newMvtk = MVHD_stringValueForKey(content, "mvtk");
+  if (!newStoken.isNull()) user_info.stoken = newStoken;
+  if (!newMvtk.isNull()) user_info.mvtk = newMvtk;
+  store(settings_keys::user_mvtk, newMvtk);
+  mRenewal = {.lastRefreshDate = asked};
+  loadCooike();
+  NUVNotification::asyncPostNotify(commands::kRefreshUserMvtk);
+  qInfo("refreshToken success");
+}
