@@ -1,12 +1,18 @@
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <map>
+#include <memory>
+#include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "service/film_library.h"
+#include "common/http_server/http_request.h"
+#include "service/films/film_library.h"
+#include "service/viewer_store.h"
 
 namespace Json {
 class Value;
@@ -14,15 +20,28 @@ class Value;
 
 namespace service {
 
+using Parameters = std::map<std::string, std::string>;
+
 // What a client asks of an interface.
 struct Question {
   FilmLibrary& films;
-  std::string baseAddress;                   // the service's own, for the addresses in answers
-  std::string rest;                          // of the path, behind the interface's; decoded
-  std::map<std::string, std::string> query;  // decoded
+  ViewerStore& viewers;
+  const HttpRequest& request;  // method, headers and body
+  std::string baseAddress;     // the service's own, for the addresses in answers
+  bool offersCampaign = false;
+  std::string rest = {};   // of the path, behind the interface's; decoded
+  Parameters query = {};   // decoded; of a gateway's API, the members of "data"
+  Parameters system = {};  // the open API's "opensysparams"
 
-  // Empty when the query lacks it.
+  // Each is empty, or the fallback, when the request lacks it.
   std::string parameter(const std::string& name) const;
+  int64_t number(const std::string& name, int64_t fallback) const;
+  std::string header(const std::string& lowerCaseName) const;
+  std::string cookie(const std::string& name) const;
+
+  // The same one throughout the answer, so that entries stay valid.
+  const Catalogue& catalogue() const;
+  mutable std::shared_ptr<const Catalogue> heldCatalogue = {};
 };
 
 struct Answer {
@@ -32,25 +51,51 @@ struct Answer {
   std::filesystem::path file = {};  // in place of the body; its ranges may be asked for
 };
 
-Answer jsonAnswer(const Json::Value& value);
+Answer jsonAnswer(const Json::Value& value, const std::string& type = "application/json");
+Answer gatewayAnswer(const Json::Value& data);
 inline Answer notFound() { return {.status = 404}; }
+inline Answer fileAnswer(const std::optional<std::filesystem::path>& file) {
+  return file ? Answer{.file = *file} : notFound();
+}
 
 std::string percentEncoded(std::string_view text);
-// A "+" stays one: clients send names as they are.
-std::map<std::string, std::string> parseQuery(std::string_view query);
+// In a form a "+" is a blank. Elsewhere it stays one: clients send names as they are.
+Parameters parseQuery(std::string_view query, bool isForm);
+// The members that are texts, numbers or flags.
+Parameters parametersOf(const Json::Value& object);
 
-// The interfaces, each in its file in interfaces/ and with its path in local_service.cpp. They run
-// on the server's threads, several at a time, and may block.
-Answer playInfo(const Question& question);
-Answer segmentAddress(const Question& question);
-Answer sisterItemInfo(const Question& question);
-Answer sisterSegmentList(const Question& question);
-Answer sisterSegmentAddress(const Question& question);
-Answer media(const Question& question);
+// The items of one page, counted from 1; none past the end.
+template <typename Item>
+std::span<const Item> pageOf(const std::vector<Item>& items, int64_t page, int64_t count) {
+  const auto total = std::ssize(items);
+  count = std::min(count, total);
+  if (page < 1 || page > total || count < 1 || (page - 1) * count >= total) return {};
+  const std::span<const Item> rest = std::span(items).subspan((page - 1) * count);
+  return rest.first(std::min(count, std::ssize(rest)));
+}
+
+// The interfaces, in the files of interfaces/ and with their paths and actions in routes.cpp. They
+// run on the server's threads, several at a time, and may block.
+using Interface = Answer(const Question&);
+Interface playInfo, segmentAddress, media, playlistFile, subtitleFile, picture;
+Interface sisterItemInfo, sisterSegmentList, sisterSegmentAddress;
+Interface onlineConfig, contentPage, filterResults, hotWords, suggestions;
+Interface videoInfo, showInfo, showVideoList, showVideos, playlistInfo, playlistVideos;
+Interface exchangeTokens, verifyCookie, myInfo, membership, tickets, authCode, payInfo;
+Interface listPlays, pushPlay, deletePlay;
+Interface commentProfile, listComments, sendComment;
+Interface campaign, campaignAward;
+Interface frontPage, signIn, blankPage, crossSignIn;
+Interface searchPage, subscribePage, webChannelPage, liveRoomPage, videoPage, userPage, helpPage,
+    feedbackPage, styleSheet;
+Interface sink, gatewaySink;
 
 // Where `media` serves the segment of a segmentKey(); empty when there is no such segment.
 std::string mediaAddress(const Question& question, const std::string& key);
 // "NAME/NUMBER", not encoded.
 std::string segmentKey(const Film& film, size_t number);
+// Of a title or a video.
+std::string pictureAddress(const Question& question, const std::string& id, const Shape& shape);
+std::string markAddress(const Question& question);
 
 }  // namespace service

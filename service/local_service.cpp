@@ -1,102 +1,173 @@
 #include "service/local_service.h"
 
-#include <algorithm>
-#include <fstream>
+#include <cerrno>
+#include <cstdlib>
+#include <map>
+#include <mutex>
+#include <system_error>
 #include <utility>
 
+#include <boost/asio/steady_timer.hpp>
 #include <boost/asio/use_awaitable.hpp>
-#include <boost/asio/write.hpp>
 
-#include "common/http_server/http_listener.h"
-#include "common/http_server/http_text.h"
-#include "common/osal/hex_text.h"
-#include "service/interface.h"
+#include "common/http_server/http_answer.h"
+#include "common/osal/ascii_text.h"
+#include "service/routes.h"
+#include "service/texts.h"
 
 namespace service {
 namespace {
 
 namespace asio = boost::asio;
+namespace fs = std::filesystem;
 using Socket = HttpListener::Socket;
 
 constexpr const char* kAddress = "127.0.0.1";
-constexpr int kThreads = 8;  // a request that waits for its film to be cut holds one
-constexpr size_t kPieceSize = 256 * 1024;
+constexpr int kThreads = 16;  // a request that waits for ffmpeg holds one
 
-// A path that ends in "/" takes all below it.
-constexpr struct {
-  std::string_view path;
-  Answer (*answer)(const Question&);
-} kInterfaces[] = {
-    {"/ups/get.json", playInfo},  {"/segment/", segmentAddress},
-    {"/v3/gw", sisterItemInfo},   {"/item/segments.json", sisterSegmentList},
-    {"/f", sisterSegmentAddress}, {"/media/", media},
+// The wished folder, or else a temporary one that goes with this.
+class Folder {
+ public:
+  explicit Folder(const fs::path& wish) : mIsTemporary(wish.empty()), mPath(wish) {
+    if (!mIsTemporary) {
+      fs::create_directories(mPath);
+      return;
+    }
+    std::string path = fs::temp_directory_path() / "mirvo_service.XXXXXX";
+    if (!mkdtemp(path.data())) throw std::system_error(errno, std::generic_category(), path);
+    mPath = path;
+  }
+  ~Folder() {
+    std::error_code ignored;
+    if (mIsTemporary) fs::remove_all(mPath, ignored);
+  }
+  Folder(const Folder&) = delete;
+  Folder& operator=(const Folder&) = delete;
+
+  const fs::path& path() const { return mPath; }
+
+ private:
+  const bool mIsTemporary;
+  fs::path mPath;
 };
 
-Answer answerTo(const HttpRequest& request, FilmLibrary& films, uint16_t port) {
-  const std::string path = request.path();
-  const std::string query = request.target.substr(std::min(path.size() + 1, request.target.size()));
-  for (const auto& interface : kInterfaces) {
-    if (interface.path.ends_with('/') ? !path.starts_with(interface.path)
-                                      : path != interface.path) {
-      continue;
-    }
-    return interface.answer({films, std::string("http://") + kAddress + ":" + std::to_string(port),
-                             PercentDecoded(path.substr(interface.path.size())),
-                             parseQuery(query)});
-  }
-  return notFound();
+// A web page that has its own name point at this machine still sends that name.
+bool isForThisMachine(const HttpRequest& request) {
+  const auto header = request.headers.find("host");
+  if (header == request.headers.end()) return true;
+  const std::string host = LowerCase(header->second.substr(0, header->second.rfind(':')));
+  return host == kAddress || host == "localhost";
 }
 
-asio::awaitable<bool> sendBody(Socket& socket, const HttpRequest& request, Answer& answer) {
-  answer.headers.push_back("Content-Length: " + std::to_string(answer.body.size()));
-  std::string text = answerHead(answer.status, answer.headers);
-  if (request.method != "HEAD") text += answer.body;
-  co_await asio::async_write(socket, asio::buffer(text), asio::use_awaitable);
-  co_return true;
-}
-
-asio::awaitable<bool> sendFile(Socket& socket, const HttpRequest& request, Answer& answer) {
-  const Selection selection = selectPart(request, std::filesystem::file_size(answer.file));
-  size_t left = selection.part.end - selection.part.first;
-  answer.headers.push_back("Accept-Ranges: bytes");
-  answer.headers.push_back("Content-Length: " + std::to_string(left));
-  if (!selection.contentRange.empty()) {
-    answer.headers.push_back("Content-Range: " + selection.contentRange);
-  }
-  const std::string head = answerHead(selection.status, answer.headers);
-  co_await asio::async_write(socket, asio::buffer(head), asio::use_awaitable);
-  if (request.method == "HEAD") co_return true;
-
-  std::ifstream file(answer.file, std::ios::binary);
-  file.seekg(static_cast<std::streamoff>(selection.part.first));
-  for (std::vector<char> piece; left > 0; left -= piece.size()) {
-    piece.resize(std::min(left, kPieceSize));
-    if (!file.read(piece.data(), std::ssize(piece))) co_return false;
-    co_await asio::async_write(socket, asio::buffer(piece), asio::use_awaitable);
-  }
-  co_return true;
-}
-
-asio::awaitable<bool> respond(Socket& socket, HttpRequest request, FilmLibrary& films) {
-  Answer answer = answerTo(request, films, socket.local_endpoint().port());
-  if (answer.file.empty()) co_return co_await sendBody(socket, request, answer);
-  co_return co_await sendFile(socket, request, answer);
+Answer scriptedAnswer(const Script& script) {
+  return {.status = script.status.value_or(200),
+          .headers = {"Content-Type: " + script.contentType},
+          .body = script.body.value_or("")};
 }
 
 }  // namespace
 
+class LocalService::Server {
+ public:
+  explicit Server(ServiceOptions options)
+      : mOptions(std::move(options)),
+        mFilms({mOptions.films, mCache.path(),
+                mOptions.cache.empty() ? SHARED_SAMPLES : mOptions.cache / "samples",
+                mOptions.cacheLimitBytes, mOptions.segmentSeconds}),
+        mListener(kAddress, mOptions.port, kThreads, std::bind_front(&Server::respond, this)) {}
+
+ private:
+  friend LocalService;
+
+  asio::awaitable<bool> respond(Socket& socket, HttpRequest request);
+  Script noteArrival(const HttpRequest& request);
+  Answer trueAnswer(const HttpRequest& request, uint16_t port);
+
+  const ServiceOptions mOptions;
+  const Folder mData{mOptions.data};
+  const Folder mCache{mOptions.cache};
+  FilmLibrary mFilms;
+  ViewerStore mViewers{mData.path() / "viewers.json"};
+
+  std::mutex mLock;  // guards these two
+  std::vector<HttpRequest> mRequests;
+  std::map<std::string, Script> mScripts;
+
+  HttpListener mListener;  // last: its threads use the others
+};
+
+asio::awaitable<bool> LocalService::Server::respond(Socket& socket, HttpRequest request) {
+  const Script script = noteArrival(request);
+  if (script.delay.count() > 0) {
+    asio::steady_timer timer(socket.get_executor(), script.delay);
+    co_await timer.async_wait(asio::use_awaitable);
+  }
+  if (script.hangsUp) co_return false;
+
+  Answer answer = script.status || script.body
+                      ? scriptedAnswer(script)
+                      : trueAnswer(request, socket.local_endpoint().port());
+  if (!answer.file.empty())
+    co_return co_await sendFile(socket, request, answer.file, answer.headers);
+  co_return co_await sendText(socket, request, answer.status, answer.headers, answer.body);
+}
+
+Script LocalService::Server::noteArrival(const HttpRequest& request) {
+  if (mOptions.onRequest) mOptions.onRequest(request);
+  const std::string interface = interfaceOf(request);
+  const std::scoped_lock lock(mLock);
+  if (mOptions.keepsRequests) mRequests.push_back(request);
+  const auto found = mScripts.find(interface);
+  if (found == mScripts.end()) return {};
+  const Script script = found->second;
+  if (script.times > 0 && --found->second.times == 0) mScripts.erase(found);
+  return script;
+}
+
+Answer LocalService::Server::trueAnswer(const HttpRequest& request, uint16_t port) {
+  if (!isForThisMachine(request)) {
+    complain("refused a request for the host " + request.headers.at("host"));
+    return {.status = 403};
+  }
+  const std::string base = std::string("http://") + kAddress + ":" + std::to_string(port);
+  try {
+    return answerTo({mFilms, mViewers, request, base, mOptions.offersCampaign});
+  } catch (const std::exception& error) {
+    complain(request.path() + " failed: " + error.what());
+    return {.status = 500};
+  }
+}
+
 LocalService::LocalService(ServiceOptions options)
-    : mOptions(std::move(options)),
-      mFilms(mOptions.films, mOptions.segmentSeconds),
-      mListener(std::make_unique<HttpListener>(kAddress, mOptions.port, kThreads,
-                                               [this](Socket& socket, HttpRequest request) {
-                                                 if (mOptions.onRequest)
-                                                   mOptions.onRequest(request);
-                                                 return respond(socket, std::move(request), mFilms);
-                                               })) {}
+    : mServer(std::make_unique<Server>(std::move(options))) {}
 
 LocalService::~LocalService() = default;
 
-std::string LocalService::baseAddress() const { return mListener->baseAddress(); }
+std::string LocalService::baseAddress() const { return mServer->mListener.baseAddress(); }
+
+FilmLibrary& LocalService::films() { return mServer->mFilms; }
+
+ViewerStore& LocalService::viewers() { return mServer->mViewers; }
+
+std::vector<HttpRequest> LocalService::requests() const {
+  const std::scoped_lock lock(mServer->mLock);
+  return mServer->mRequests;
+}
+
+std::vector<HttpRequest> LocalService::requests(const std::string& interface) const {
+  std::vector<HttpRequest> meant = requests();
+  std::erase_if(meant, [&](const HttpRequest& each) { return interfaceOf(each) != interface; });
+  return meant;
+}
+
+void LocalService::script(const std::string& interface, Script script) {
+  const std::scoped_lock lock(mServer->mLock);
+  mServer->mScripts[interface] = std::move(script);
+}
+
+void LocalService::restore(const std::string& interface) {
+  const std::scoped_lock lock(mServer->mLock);
+  mServer->mScripts.erase(interface);
+}
 
 }  // namespace service

@@ -1,76 +1,58 @@
-#include "service/local_service.h"
+#include <gmock/gmock.h>
 
-#include <gtest/gtest.h>
-#include <json/json.h>
-
-#include <sstream>
-#include <utility>
-
-#include <boost/asio/ip/tcp.hpp>
+#include <future>
 
 #include "common/osal/whole_file.h"
+#include "service/test_client.h"
 #include "tests/support/media_file.h"
-#include "tests/support/temp_folder.h"
+#include "tests/support/shell.h"
+#include "tests/support/wait_until.h"
 
 namespace service {
 namespace {
 
-struct Reply {
-  int status = 0;
-  std::string head;
-  std::string body;
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using testing::HasSubstr;
 
-  std::string header(const std::string& name) const {
-    const size_t line = head.find("\r\n" + name + ": ");
-    if (line == head.npos) return "";
-    const size_t value = line + name.size() + 4;
-    return head.substr(value, head.find('\r', value) - value);
-  }
-  Json::Value json() const {
-    Json::Value value;
-    std::istringstream(body) >> value;
-    return value;
-  }
-};
-
-class Service : public testing::Test {
+class Service : public ServiceTest {
  protected:
   Service() {
-    std::filesystem::create_directory(mFolder / "films");
-    copy_file(support::mediaFile(), mFolder / "films/a film.mp4");
-    copy_file(support::mediaFile(), mFolder / "private.mp4");
-    EXPECT_TRUE(WriteWholeFile(mFolder / "films/broken.mp4", "no film"));
+    add("a film.mp4");
+    copy_file(support::mediaFile(), mHome / "private.mp4");
+    EXPECT_TRUE(WriteWholeFile(mFilms / "broken.mp4", "no film"));
   }
 
-  // Takes a path, or an address of the service.
-  Reply get(std::string target, const std::string& headers = "") {
-    const std::string base = mService.baseAddress();
-    if (target.starts_with(base)) target.erase(0, base.size());
-    boost::asio::ip::tcp::iostream stream("127.0.0.1", base.substr(base.rfind(':') + 1));
-    stream << "GET " << target << " HTTP/1.1\r\nConnection: close\r\n" << headers << "\r\n";
-    stream.flush();
-    const std::string text(std::istreambuf_iterator<char>(stream), {});
-    const size_t end = text.find("\r\n\r\n");
-    return {std::stoi(text.substr(9)), text.substr(0, end), text.substr(end + 4)};
+  void add(const fs::path& name, const support::MediaOptions& options = {}) {
+    create_directories((mFilms / name).parent_path());
+    copy_file(support::mediaFile(options), mFilms / name);
   }
 
   std::string segmentBytes(size_t number) {
-    return *ReadWholeFile(mService.films().find("a film")->segments.at(number).file);
+    return *ReadWholeFile(mService->films().find("a film")->segments.at(number).file);
   }
 
-  support::TempFolder mFolder;
-  LocalService mService{{.films = mFolder / "films", .segmentSeconds = 1}};
+  std::string idOf(const std::string& name) {
+    return mService->films().catalogue()->search(name).at(0)->id;
+  }
+
+  static std::string probe(const std::string& entries, const Json::Value& address) {
+    return support::runShell("no_proxy=127.0.0.1 ffprobe -v error -of csv=p=0 -show_entries " +
+                             entries + " '" + address.asString() + "'");
+  }
 };
 
 TEST_F(Service, PlayInformationLeadsToEverySegment) {
-  const Json::Value data = get("/ups/get.json?ckey=1&vid=a%20film&ccode=1").json()["data"];
+  const Json::Value data = playInfo("ckey=1&vid=a%20film&ccode=1");
   EXPECT_EQ(data["video"]["title"], "a film");
   EXPECT_NEAR(data["video"]["seconds"].asDouble(), 3, 0.1);
+  EXPECT_EQ(jsonText(data["video"]["stream_types"]), R"({"default":["mp4hd"]})");
 
   const Json::Value& segments = data["stream"][0]["segs"];
   ASSERT_EQ(segments.size(), 3u);
   EXPECT_NE(segments[0]["fileid"], segments[1]["fileid"]);
   for (unsigned i = 0; i < segments.size(); ++i) {
+    EXPECT_TRUE(segments[i]["cdn_url"].asString().ends_with(".mp4"));
     const Reply address = get(segments[i]["cdn_url"].asString());
     ASSERT_EQ(address.status, 302);
     const std::string bytes = get(address.header("Location")).body;
@@ -78,6 +60,7 @@ TEST_F(Service, PlayInformationLeadsToEverySegment) {
     EXPECT_EQ(segments[i]["size"].asUInt64(), bytes.size());
     EXPECT_NEAR(segments[i]["total_milliseconds_video"].asInt(), 1000, 100);
   }
+  EXPECT_NEAR(std::stod(probe("format=duration", data["stream"][0]["m3u8_url"])), 3, 0.2);
 }
 
 TEST_F(Service, TheSistersListLeadsToRangesOfASegment) {
@@ -95,31 +78,151 @@ TEST_F(Service, TheSistersListLeadsToRangesOfASegment) {
   EXPECT_EQ(part.body, segmentBytes(2).substr(100, 100));
 }
 
-TEST_F(Service, ServesNothingButTheFilmsOfItsFolder) {
+TEST_F(Service, ServesNothingButItsCatalogue) {
   for (const std::string name : {"missing", "broken", "..%2Fprivate", "../private", ""}) {
-    const Json::Value data = get("/ups/get.json?vid=" + name).json()["data"];
+    const Json::Value data = playInfo("vid=" + name);
     EXPECT_LT(data["error"]["code"].asInt(), 0) << name;
     EXPECT_FALSE(data.isMember("stream")) << name;
-    EXPECT_EQ(get("/item/segments.json?iid=" + name).status, 404) << name;
-    EXPECT_EQ(get("/media/" + name + "/0.mp4").status, 404) << name;
+    for (const std::string& path : {"/item/segments.json?iid=" + name, "/media/" + name + "/0.mp4",
+                                    "/picture/" + name + "-wide.jpg", "/subtitle/" + name + ".srt",
+                                    "/playlist/" + name + "/index.m3u8"}) {
+      EXPECT_EQ(get(path).status, 404) << path;
+    }
   }
-  for (const char* path : {"/media/a%20film/3.mp4", "/segment/a%20film/-1", "/f?id=a", "/"}) {
+  for (const std::string& path :
+       {"/playlist/a%20film/" + (mHome / "private.mp4").string(), std::string("/nowhere"),
+        std::string("/playlist/a%20film/9.ts"), std::string("/media/a%20film/3.mp4"),
+        std::string("/segment/a%20film/-1.mp4"), std::string("/router/rest.json")}) {
     EXPECT_EQ(get(path).status, 404) << path;
   }
 }
 
-TEST_F(Service, AFilmThatHasChangedIsCutAgainUnderAnotherId) {
-  const auto before = mService.films().find("a film");
-  EXPECT_EQ(mService.films().find("a film"), before);
+TEST_F(Service, RefusesForeignHostsAndWrongSignatures) {
+  EXPECT_EQ(get("/", "Host: localhost:80\r\n").status, 200);
+  for (const std::string host : {"films.example", "127.0.0.1.example:80", "localhost.example"}) {
+    EXPECT_EQ(get("/", "Host: " + host + "\r\n").status, 403) << host;
+  }
+  for (const std::string& path :
+       {"/router/rest.json?opensysparams=" +
+            encoded(R"({"action":"mirvo.video.info.nuv","sign":"0"})"),
+        std::string("/playlog/open/get.json?nlid=1&sign=0"),
+        "/gw/mopen.mirvo.danmu.list/1.0/?data=" + encoded(R"({"msg":"e30=","sign":"0"})")}) {
+    EXPECT_EQ(get(path).status, 403) << path;
+  }
+}
 
-  const auto file = mFolder / "films/a film.mp4";
-  const auto written = last_write_time(file);
-  copy_file(support::mediaFile({.seconds = 2}), file,
-            std::filesystem::copy_options::overwrite_existing);
-  last_write_time(file, written + std::chrono::seconds(1));
-  const auto after = mService.films().find("a film");
+TEST_F(Service, AFilmThatHasChangedIsCutAgainUnderAnotherId) {
+  const auto before = mService->films().find("a film");
+  EXPECT_EQ(mService->films().find("a film")->id, before->id);
+
+  copy_file(support::mediaFile({.seconds = 2}), mFilms / "a film.mp4",
+            fs::copy_options::overwrite_existing);
+  const auto after = mService->films().find("a film");
   EXPECT_EQ(after->segments.size(), 2u);
   EXPECT_NE(after->id, before->id);
+}
+
+TEST_F(Service, ASubfolderIsAShowInNaturalOrderWithIdsThatLast) {
+  add("My show/part 10.mp4");
+  add("My show/Part 2.mkv", {.container = "mkv"});
+  add("My show/part 1.mp4");
+  ASSERT_TRUE(WriteWholeFile(mFilms / "My show/Part 2.en.srt", "words"));
+  const std::string show = idOf("my SHOW");
+  EXPECT_THAT(show, testing::MatchesRegex("[A-Za-z0-9]+"));
+
+  restart();
+  const Json::Value data = playInfo("showid=" + show + "&sequence=2");
+  EXPECT_EQ(data["video"]["title"], "Part 2");
+  EXPECT_EQ(data["show"]["episode_total"], 3);
+  EXPECT_EQ(playInfo("vid=" + data["videos"]["next"]["encodevid"].asString())["video"]["title"],
+            "part 10");
+  EXPECT_EQ(get(data["subtitle"][0]["url"].asString()).body, "words");
+  EXPECT_EQ(probe("stream=codec_name", data["stream"][0]["segs"][0]["cdn_url"]), "h264\naac\n");
+  EXPECT_EQ(probe("stream=width,height", data["video"]["logo"]), "640,360\n");
+}
+
+TEST_F(Service, ALargeMp4IsServedAsItLies) {
+  resize_file(mFilms / "a film.mp4", uint64_t{5} << 30);
+  restart({.cache = mHome / "kept"});
+  const Json::Value segments = playInfo("vid=a%20film")["stream"][0]["segs"];
+  ASSERT_EQ(segments.size(), 1u);
+  const std::string address = get(segments[0]["cdn_url"].asString()).header("Location");
+  EXPECT_EQ(get(address, "Range: bytes=-10\r\n").header("Content-Range"),
+            "bytes 5368709110-5368709119/5368709120");
+  EXPECT_TRUE(is_empty(mHome / "kept"));
+}
+
+TEST_F(Service, TheOldestCutGivesWayToTheLimitAndComesBackWhenAskedFor) {
+  add("other.mp4");
+  restart({.cache = mHome / "kept", .cacheLimitBytes = file_size(mFilms / "other.mp4") * 3 / 2});
+  const fs::path first = mService->films().find("a film")->segments[0].file;
+  EXPECT_EQ(get("/media/other/0.mp4").status, 200);
+  EXPECT_FALSE(exists(first));
+  EXPECT_EQ(get("/media/a%20film/0.mp4").status, 200);
+}
+
+TEST_F(Service, NamesCanHarmNeitherPagesNorAnswers) {
+  add("<img src=x onerror='y'> \xFF.mp4");
+  const std::string page = get("/search/q_%3Cimg+src").body;
+  EXPECT_THAT(page, HasSubstr("x|play|x|videoid|x|" + idOf("onerror")));
+  EXPECT_THAT(page, testing::Not(HasSubstr("<img src=x")));
+  EXPECT_THAT(get("/?callback=http://a/%22%3E%3Cscript%3E").body,
+              testing::Not(HasSubstr("<script")));
+  EXPECT_THAT(get("/cross.htm?callback=http://a/%0D%0AX:1").head, testing::Not(HasSubstr("X:1")));
+  EXPECT_THAT(get("/columnbus?channel=精选").body,
+              testing::AllOf(HasSubstr("onerror"), testing::Not(HasSubstr("\xFF"))));
+}
+
+TEST_F(Service, SamplesHaveQualitiesLanguagesAndFileIdsOfTheirOwn) {
+  restart({});
+  const Json::Value data = playInfo(std::string("vid=") + samples::kFilm);
+  const Json::Value english = playInfo("vid=" + data["dvd"]["audiolang"][1]["vid"].asString());
+  EXPECT_EQ(jsonText(data["video"]["stream_types"]["en"]), R"(["flvhd","mp4hd","mp4hd2"])");
+  EXPECT_EQ(english["stream"][0]["audio_lang"], "en");
+  EXPECT_NE(english["stream"][0]["size"], data["stream"][0]["size"]);
+  EXPECT_THAT(get(data["subtitle"][0]["url"].asString()).body, HasSubstr(" --> "));
+  for (const Json::Value& stream : data["stream"]) {
+    EXPECT_EQ(probe("stream=height", stream["segs"][3]["cdn_url"]),
+              stream["height"].asString() + "\n\n");
+  }
+  const Json::Value episode = playInfo(std::string("showid=") + samples::kLongShow);
+  EXPECT_EQ(episode["videos"]["list"].size(), 130u);
+  EXPECT_NE(episode["stream"][0]["segs"][0]["fileid"], data["stream"][0]["segs"][0]["fileid"]);
+}
+
+TEST_F(Service, APasswordAndAMembershipOpenTheirFilms) {
+  restart({});
+  const std::string locked = std::string("vid=") + samples::kLockedFilm;
+  EXPECT_EQ(playInfo(locked)["error"]["code"], -2002);
+  EXPECT_EQ(playInfo(locked + "&password=" + md5Text("4321"))["error"]["code"], -2003);
+  EXPECT_TRUE(playInfo(locked + "&password=81dc9bdb52d04dc20036dbd8313ed055").isMember("stream"));
+
+  const std::string paid = std::string("vid=") + samples::kPaidFilm;
+  EXPECT_EQ(playInfo(paid)["trial"]["time"], samples::kTrialSeconds);
+  for (const bool isMember : {false, true}) {
+    const std::string token = mService->viewers().signIn("Ann", isMember).stoken();
+    EXPECT_NE(playInfo(paid, "Cookie: a=b; P_sck=" + token + "\r\n").isMember("trial"), isMember);
+  }
+}
+
+TEST_F(Service, ATestCanFailReplaceAndDelayOneInterface) {
+  mService->script("/check", {.status = 503, .times = 1});
+  EXPECT_EQ(get("/check?action=init").status, 503);
+  EXPECT_EQ(get("/check?action=heartbeat").json()["e"]["code"], 200);
+
+  mService->script("mirvo.show.info.nuv", {.body = R"({"other":1})"});
+  EXPECT_EQ(openApi("show.info.nuv", {})["other"], 1);
+  EXPECT_TRUE(openApi("video.info.nuv", {}).isMember("results"));
+  mService->restore("mirvo.show.info.nuv");
+  EXPECT_TRUE(openApi("show.info.nuv", {}).isMember("results"));
+  EXPECT_EQ(mService->requests("mirvo.show.info.nuv").size(), 2u);
+
+  mService->script("/media/", {.delay = 10min});
+  auto held = std::async(std::launch::async, [&] { return get("/media/a%20film/0.mp4"); });
+  ASSERT_TRUE(support::waitUntil([&] { return !mService->requests("/media/").empty(); }));
+  EXPECT_EQ(get("/pclog", "", "x").status, 200);
+  mService.reset();
+  EXPECT_EQ(held.get().status, 0);
 }
 
 }  // namespace

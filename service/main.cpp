@@ -3,6 +3,10 @@
 #include <optional>
 #include <string_view>
 
+extern "C" {
+#include <libavutil/log.h>
+}
+
 #include "common/osal/number_text.h"
 #include "common/osal/product_folders.h"
 #include "common/osal/service_settings.h"
@@ -11,8 +15,9 @@
 namespace {
 
 constexpr const char* kUsage =
-    "mirvo_service [--films FOLDER] [--port N] [--segment-seconds N] [--if-needed]\n"
-    "Serves the films of a folder, or the user's movies, on 127.0.0.1 and prints its address.\n"
+    "mirvo_service [--films FOLDER] [--port N] [--segment-seconds N] [--campaign] [--if-needed]\n"
+    "Serves the films of a folder, or the user's movies, and samples on 127.0.0.1 and prints its\n"
+    "address. With --campaign, those who are signed in are shown a pop-up.\n"
     "With --if-needed it ends at once, and prints nothing, when a service address is set.\n";
 
 struct Arguments {
@@ -26,6 +31,10 @@ std::optional<Arguments> parse(int argc, char** argv) {
     const std::string_view option = argv[i];
     if (option == "--if-needed") {
       arguments.ifNeeded = true;
+      continue;
+    }
+    if (option == "--campaign") {
+      arguments.options.offersCampaign = true;
       continue;
     }
     if (++i == argc) return std::nullopt;
@@ -44,12 +53,17 @@ std::optional<Arguments> parse(int argc, char** argv) {
   return arguments;
 }
 
-// Ends in good order on a signal, so that the segments are removed.
+// Until a signal comes.
 void serve(service::ServiceOptions options) {
   if (options.films.empty()) options.films = FolderPath(ProductFolder::kMovies);
   if (!is_directory(options.films)) {
     throw std::runtime_error(options.films.string() + " is no folder");
   }
+  options.data = FolderPath(ProductFolder::kData) / "service";
+  options.cache = FolderPath(ProductFolder::kCache) / "service";
+  options.keepsRequests = false;
+  av_log_set_level(AV_LOG_QUIET);  // a file that can't be read gets one line, of ours
+
   sigset_t endings;
   sigemptyset(&endings);
   for (const int ending : {SIGHUP, SIGINT, SIGTERM}) sigaddset(&endings, ending);

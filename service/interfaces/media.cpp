@@ -1,6 +1,8 @@
-// The bytes of the segments, for both services.
+// The bytes of the segments, for both services; playlists for casting; subtitles.
 
+#include "common/osal/file_name.h"
 #include "common/osal/number_text.h"
+#include "service/films/sample_clips.h"
 #include "service/interface.h"
 
 namespace service {
@@ -36,11 +38,25 @@ std::string mediaAddress(const Question& question, const std::string& key) {
 
 Answer media(const Question& question) {
   const auto found = findSegment(question.films, question.rest.substr(0, question.rest.rfind('.')));
-  if (!found) return notFound();
-  const Film& film = *found->film;
-  return {.headers = {film.container == "flv" ? "Content-Type: video/x-flv"
-                                              : "Content-Type: video/mp4"},
-          .file = film.segments[found->number].file};
+  return found ? fileAnswer(found->film->segments[found->number].file) : notFound();
+}
+
+// "NAME/index.m3u8" or "NAME/NUMBER.ts".
+Answer playlistFile(const Question& question) {
+  const size_t slash = question.rest.find('/');
+  if (slash == question.rest.npos) return notFound();
+  const std::string file = question.rest.substr(slash + 1);
+  if (!IsFileName(file)) return notFound();
+  const auto folder = question.films.playlist(question.rest.substr(0, slash));
+  return folder ? fileAnswer(*folder / file) : notFound();
+}
+
+Answer subtitleFile(const Question& question) {
+  const auto entry = question.catalogue().find(question.rest.substr(0, question.rest.rfind('.')));
+  if (entry && entry->title.hasSubtitle) {
+    return {.headers = {"Content-Type: text/plain; charset=utf-8"}, .body = sampleSubtitle()};
+  }
+  return entry && !entry->video.subtitle.empty() ? fileAnswer(entry->video.subtitle) : notFound();
 }
 
 }  // namespace service

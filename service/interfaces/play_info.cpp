@@ -1,17 +1,51 @@
-// The main service's play information: a film's streams and their segments.
+// The main service's play information: a video's streams and their segments, and where it belongs.
 
 #include <json/json.h>
 
+#include <algorithm>
+#include <ctime>
+#include <future>
+
+#include "common/osal/ascii_text.h"
 #include "service/interface.h"
+#include "service/samples.h"
+#include "service/texts.h"
 
 namespace service {
 namespace {
 
 constexpr int kNoSuchVideo = -1001;
+constexpr int kPasswordNeeded = -2002;
+constexpr int kWrongPassword = -2003;
+constexpr const char* kFirstLanguage = "guoyu";
+constexpr const char* kSecondLanguage = "en";
 
-const char* streamType(const Film& film) {
-  if (film.container == "flv") return "flvhd";
-  return film.height > 720 ? "mp4hd3" : film.height > 540 ? "mp4hd2" : "mp4hd";
+Answer answerWith(const Json::Value& data) {
+  Json::Value answer;
+  answer["e"]["code"] = 0;
+  answer["data"] = data;
+  return jsonAnswer(answer);
+}
+
+Answer refusal(int code, const char* note) {
+  Json::Value data;
+  data["error"]["code"] = code;
+  data["error"]["note"] = note;
+  return answerWith(data);
+}
+
+std::optional<Entry> wantedEntry(const Question& question) {
+  const std::string videoId = question.parameter("vid");
+  if (!videoId.empty()) return question.catalogue().find(videoId);
+  const auto first = question.catalogue().find(question.parameter("showid"));
+  if (!first) return std::nullopt;
+  const auto episode = pageOf(first->title.videos, question.number("sequence", 1), 1);
+  return episode.empty() ? first : Entry{first->title, episode.front()};
+}
+
+const char* languageOf(const Entry& entry) {
+  if (!entry.title.dubbed) return "default";
+  return entry.isDubbed() ? kSecondLanguage : kFirstLanguage;
 }
 
 Json::Value describeSegment(const Question& question, const Film& film, size_t number) {
@@ -21,20 +55,22 @@ Json::Value describeSegment(const Question& question, const Film& film, size_t n
   value["size"] = segment.size;
   value["total_milliseconds_video"] = segment.milliseconds;
   value["total_milliseconds_audio"] = segment.milliseconds;
-  value["cdn_url"] = question.baseAddress + "/segment/" + percentEncoded(segmentKey(film, number));
+  value["cdn_url"] = question.baseAddress + "/segment/" + percentEncoded(segmentKey(film, number)) +
+                     "." + film.container;
   return value;
 }
 
-// A film has one stream; a client that wants another quality takes the best there is.
-Json::Value describeStream(const Question& question, const Film& film) {
+Json::Value describeStream(const Question& question, const Entry& entry, const Film& film) {
   Json::Value stream;
-  stream["stream_type"] = streamType(film);
-  stream["audio_lang"] = "default";
+  stream["stream_type"] = streamType(film.container, film.height);
+  stream["audio_lang"] = languageOf(entry);
   stream["transfer_mode"] = "http";
   stream["drm_type"] = "default";
   stream["width"] = film.width;
   stream["height"] = film.height;
   stream["milliseconds_video"] = film.milliseconds;
+  stream["stream_ext"]["subtitle_lang"] = "none";
+  stream["m3u8_url"] = question.baseAddress + "/playlist/" + film.name + "/" + kPlaylistFile;
   int64_t size = 0;
   for (size_t number = 0; number < film.segments.size(); ++number) {
     stream["segs"].append(describeSegment(question, film, number));
@@ -44,26 +80,135 @@ Json::Value describeStream(const Question& question, const Film& film) {
   return stream;
 }
 
+// The lowest quality first. They are cut side by side, as the viewer waits for all.
+std::vector<std::shared_ptr<const Film>> filmsOf(FilmLibrary& library, const Entry& entry) {
+  std::vector<std::future<std::shared_ptr<const Film>>> cuts;
+  for (const std::string& name : library.filmNames(entry)) {
+    cuts.push_back(std::async(std::launch::async, &FilmLibrary::find, &library, name));
+  }
+  std::vector<std::shared_ptr<const Film>> films;
+  for (auto& cut : cuts) {
+    if (auto film = cut.get()) films.insert(films.begin(), std::move(film));
+  }
+  return films;
+}
+
+Json::Value describeVideo(const Question& question, const Entry& entry) {
+  Json::Value video;
+  video["id"] = numberOf(entry.video.id);
+  video["encodeid"] = entry.video.id;
+  video["title"] = entry.video.name;
+  video["seconds"] = static_cast<double>(question.films.milliseconds(entry)) / 1000;
+  video["category_id"] = entry.title.category.id;
+  video["logo"] = video["img_hd"] = pictureAddress(question, entry.video.id, kWide);
+  video["type"].append("bullet");
+  return video;
+}
+
+void addShow(const Question& question, const Entry& entry, Json::Value& data) {
+  const Title& title = entry.title;
+  Json::Value& show = data["show"];
+  show["id"] = numberOf(title.id);
+  show["encodeid"] = title.id;
+  show["title"] = title.name;
+  show["showcategory"] = title.category.name;
+  show["video_type"] = 1;
+  show["stage"] = entry.video.number;
+  show["episode_total"] = title.videos.size();
+  show["show_thumburl_huge"] = show["show_thumburl_big_jpg"] =
+      pictureAddress(question, title.id, kWide);
+}
+
+void addNeighbours(const std::vector<std::string>& ids, const Entry& entry, Json::Value& videos) {
+  for (size_t i = 0; i < ids.size(); ++i) {
+    Json::Value& each = videos["list"].append(Json::objectValue);
+    each["encodevid"] = ids[i];
+    each["seq"] = i + 1;
+    if (i > 0 && ids[i - 1] == entry.video.id) videos["next"] = each;
+  }
+}
+
+void addCompany(const Question& question, const Entry& entry, Json::Value& data) {
+  if (entry.title.isShow) {
+    addShow(question, entry, data);
+    std::vector<std::string> ids;
+    for (const Video& episode : entry.title.videos) ids.push_back(episode.id);
+    addNeighbours(ids, entry, data["videos"]);
+  } else if (const Playlist* playlist = playlistWith(entry.video.id)) {
+    data["album"]["id"] = std::stoi(playlist->id);
+    data["album"]["total"] = playlist->videoIds.size();
+    addNeighbours(playlist->videoIds, entry, data["videos"]);
+  }
+}
+
+// Each language is a video of its own, with the same qualities.
+void addLanguages(const Entry& entry, Json::Value& data) {
+  if (!entry.title.dubbed) return;
+  Json::Value& types = data["video"]["stream_types"];
+  const Json::Value qualities = types[languageOf(entry)];
+  const auto add = [&](const char* name, const char* code, const std::string& videoId) {
+    Json::Value& language = data["dvd"]["audiolang"].append(Json::objectValue);
+    language["lang"] = name;
+    language["langcode"] = code;
+    language["vid"] = videoId;
+    types[code] = qualities;
+  };
+  add("国语", kFirstLanguage, entry.title.id);
+  add("英语", kSecondLanguage, entry.title.dubbed->id);
+}
+
+void addSubtitle(const Question& question, const Entry& entry, Json::Value& data) {
+  const std::filesystem::path& file = entry.video.subtitle;
+  if (!entry.title.hasSubtitle && file.empty()) return;
+  Json::Value& subtitle = data["subtitle"][0];
+  subtitle["subtitle_lang"] = languageOf(entry);
+  subtitle["url"] = question.baseAddress + "/subtitle/" + entry.video.id +
+                    (file.empty() ? ".srt" : LowerCase(file.extension().native()));
+}
+
+void addRights(const Question& question, const Entry& entry, Json::Value& data) {
+  const auto account = question.viewers.accountOf(question.cookie("P_sck"));
+  if (account) {
+    data["user"]["uid"] = data["user"]["mxid"] = account->id;
+    data["user"]["vip"] = account->isMember ? "1" : "0";
+  }
+  if (!entry.title.isPaid) return;
+  data["fee"]["paid"] = 1;
+  data["fee"]["paid_type"].append("mon");
+  if (account && account->isMember) return;
+  data["trial"]["type"] = "time";
+  data["trial"]["time"] = samples::kTrialSeconds;
+}
+
 }  // namespace
 
 Answer playInfo(const Question& question) {
-  Json::Value answer;
-  answer["e"]["code"] = 0;
-  Json::Value& data = answer["data"];
-  const auto film = question.films.find(question.parameter("vid"));
-  if (!film) {
-    data["error"]["code"] = kNoSuchVideo;
-    data["error"]["note"] = "no such video";
-    return jsonAnswer(answer);
+  const auto entry = wantedEntry(question);
+  if (!entry) return refusal(kNoSuchVideo, "no such video");
+  if (const std::string& password = entry->title.password; !password.empty()) {
+    const std::string given = question.parameter("password");
+    if (given.empty()) return refusal(kPasswordNeeded, "该视频需要观看密码");
+    if (given != md5Text(password)) return refusal(kWrongPassword, "密码错误");
   }
-  data["id"] = film->name;
-  data["video"]["encodeid"] = film->name;
-  data["video"]["title"] = film->name;
-  data["video"]["seconds"] = static_cast<double>(film->milliseconds) / 1000;
-  data["ups"]["psid"] = film->id;
+  const auto films = filmsOf(question.films, *entry);
+  if (films.empty()) return refusal(kNoSuchVideo, "the video can't be read");
+
+  Json::Value data;
+  data["id"] = entry->video.id;
+  data["video"] = describeVideo(question, *entry);
+  data["ups"]["psid"] = films.back()->id;
   data["ups"]["ups_client_netip"] = "127.0.0.1";
-  data["stream"].append(describeStream(question, *film));
-  return jsonAnswer(answer);
+  data["ups"]["ups_ts"] = std::to_string(std::time(nullptr));
+  for (const auto& film : films) {
+    const Json::Value type =
+        data["stream"].append(describeStream(question, *entry, *film))["stream_type"];
+    data["video"]["stream_types"][languageOf(*entry)].append(type);
+  }
+  addCompany(question, *entry, data);
+  addLanguages(*entry, data);
+  addSubtitle(question, *entry, data);
+  addRights(question, *entry, data);
+  return answerWith(data);
 }
 
 }  // namespace service

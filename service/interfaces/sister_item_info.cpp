@@ -10,10 +10,10 @@ Answer sisterItemInfo(const Question& question) {
   if (question.parameter("method") != "item.info.get") return notFound();
   Json::Value answer;
   Json::Value& results = answer["multiResult"]["results"] = Json::arrayValue;
-  if (const auto film = question.films.find(question.parameter("itemCodes"))) {
-    results[0]["itemCode"] = film->name;
-    results[0]["title"] = film->name;
-    results[0]["totalTime"] = std::to_string(film->milliseconds);
+  if (const auto entry = question.catalogue().find(question.parameter("itemCodes"))) {
+    results[0]["itemCode"] = entry->video.id;
+    results[0]["title"] = entry->video.name;
+    results[0]["totalTime"] = std::to_string(question.films.milliseconds(*entry));
   }
   return jsonAnswer(answer);
 }

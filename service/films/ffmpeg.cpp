@@ -1,0 +1,89 @@
+#include "service/films/ffmpeg.h"
+
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <memory>
+#include <span>
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+#include "common/osal/ascii_text.h"
+
+namespace service {
+namespace {
+
+const AVStream* firstTrack(const AVFormatContext& input, AVMediaType type) {
+  for (const AVStream* track : std::span(input.streams, input.nb_streams)) {
+    const bool isCover = track->disposition & AV_DISPOSITION_ATTACHED_PIC;
+    if (track->codecpar->codec_type == type && !isCover) return track;
+  }
+  return nullptr;
+}
+
+// Nothing while the head has not told them all.
+std::optional<FilmFacts> factsOf(const AVFormatContext& input) {
+  const AVStream* picture = firstTrack(input, AVMEDIA_TYPE_VIDEO);
+  if (!picture || picture->codecpar->width <= 0 || picture->codecpar->height <= 0) return {};
+  int64_t milliseconds = input.duration / (AV_TIME_BASE / 1000);
+  if (milliseconds <= 0 && picture->duration > 0) {
+    milliseconds = av_rescale_q(picture->duration, picture->time_base, {1, 1000});
+  }
+  if (milliseconds <= 0) return {};
+  return FilmFacts{picture->codecpar->width, picture->codecpar->height, milliseconds};
+}
+
+bool fitsIntoMp4(const AVFormatContext& input) {
+  const AVOutputFormat* mp4 = av_guess_format("mp4", nullptr, nullptr);
+  return std::ranges::all_of(std::array{AVMEDIA_TYPE_VIDEO, AVMEDIA_TYPE_AUDIO}, [&](auto type) {
+    const AVStream* track = firstTrack(input, type);
+    return !track || avformat_query_codec(mp4, track->codecpar->codec_id, 0) == 1;
+  });
+}
+
+}  // namespace
+
+bool runFfmpeg(const std::filesystem::path& folder, std::vector<std::string> arguments) {
+  arguments.insert(arguments.begin(), {"ffmpeg", "-v", "fatal", "-nostdin", "-y"});
+  std::vector<char*> words;
+  for (std::string& argument : arguments) words.push_back(argument.data());
+  words.push_back(nullptr);
+
+  posix_spawn_file_actions_t files;
+  posix_spawn_file_actions_init(&files);
+  posix_spawn_file_actions_addchdir_np(&files, folder.c_str());
+  posix_spawn_file_actions_addopen(&files, STDOUT_FILENO, "/dev/null", O_WRONLY, 0);
+  posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);  // our connections
+  pid_t child = 0;
+  const int error = posix_spawnp(&child, words[0], &files, nullptr, words.data(), environ);
+  posix_spawn_file_actions_destroy(&files);
+  if (error != 0) return false;
+
+  int status = -1;
+  while (waitpid(child, &status, 0) < 0 && errno == EINTR) {
+  }
+  return status == 0;
+}
+
+std::optional<FilmFacts> probeFilm(const std::filesystem::path& file) {
+  AVFormatContext* input = nullptr;
+  // An absolute path can't be taken for a protocol.
+  if (avformat_open_input(&input, absolute(file).c_str(), nullptr, nullptr) < 0) return {};
+  const std::unique_ptr<AVFormatContext*, decltype(&avformat_close_input)> closer(
+      &input, avformat_close_input);
+  if (!factsOf(*input) && avformat_find_stream_info(input, nullptr) < 0) return {};
+  if (containerOf(file) == "mp4" && !fitsIntoMp4(*input)) return {};
+  return factsOf(*input);
+}
+
+std::string containerOf(const std::filesystem::path& file) {
+  return EqualsIgnoringCase(file.extension().native(), ".flv") ? "flv" : "mp4";
+}
+
+}  // namespace service

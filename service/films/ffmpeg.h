@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace service {
+
+// Runs the ffmpeg program in `folder`, without a shell, and waits for it.
+bool runFfmpeg(const std::filesystem::path& folder, std::vector<std::string> arguments);
+
+struct FilmFacts {
+  int width = 0;
+  int height = 0;
+  int64_t milliseconds = 0;
+};
+
+// Reads the file's head. Nothing when it is no film, or its tracks can't be copied into segments.
+std::optional<FilmFacts> probeFilm(const std::filesystem::path& file);
+
+// Of the file's segments: "flv" or "mp4".
+std::string containerOf(const std::filesystem::path& file);
+
+}  // namespace service

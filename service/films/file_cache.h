@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+
+namespace service {
+
+// Folders that are made once and kept, until those longest unused must give way to the limit.
+// Any number of threads and processes may share one cache.
+class FileCache {
+ public:
+  // Fills the empty folder that it is given; false when it can't.
+  using Maker = std::function<bool(const std::filesystem::path&)>;
+
+  FileCache(std::filesystem::path folder, uint64_t limitBytes);
+
+  // The first to ask for a name makes its folder, others wait for that. Nothing when it can't be
+  // made; the next call tries again.
+  std::optional<std::filesystem::path> get(const std::string& name, const Maker& make) const;
+
+ private:
+  bool makeOnce(const std::filesystem::path& entry, const Maker& make) const;
+  void trim(const std::filesystem::path& spared) const;
+
+  const std::filesystem::path mFolder;
+  const uint64_t mLimitBytes;
+};
+
+}  // namespace service

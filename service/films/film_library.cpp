@@ -1,0 +1,210 @@
+#include "service/films/film_library.h"
+
+#include <sys/stat.h>
+
+#include "common/osal/ascii_text.h"
+#include "service/films/own_films.h"
+#include "service/films/sample_clips.h"
+#include "service/texts.h"
+
+namespace service {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+using std::to_string;
+
+constexpr auto kScanAgainAfter = 3s;
+// Files that a scan has had no time for are listed on trust, until a later scan has read them.
+constexpr auto kReadingTimeOfAScan = 250ms;
+// An MP4 above this size is its own only segment: cutting it would keep the viewer waiting.
+constexpr uint64_t kLargestCutMp4 = 64 << 20;
+constexpr uint64_t kPosterLimitBytes = 256 << 20;
+constexpr uint64_t kSampleLimitBytes = 1 << 30;
+constexpr int kSampleSegmentSeconds = 10;
+constexpr int kPosterAtPercent = 20;  // behind the opening credits
+
+std::string versionOf(const fs::path& file) {
+  struct stat facts = {};
+  stat(file.c_str(), &facts);  // a file that has just gone fails when it is read
+  return md5Text(file.native() + " " + to_string(facts.st_size) + " " +
+                 to_string(facts.st_mtim.tv_sec) + " " + to_string(facts.st_mtim.tv_nsec));
+}
+
+std::string filmName(const std::string& videoId, size_t quality) {
+  return quality == 0 ? videoId : videoId + "-" + to_string(quality);
+}
+
+std::optional<fs::path> fileIn(const std::optional<fs::path>& folder, const char* name) {
+  return folder ? std::optional(*folder / name) : std::nullopt;
+}
+
+}  // namespace
+
+std::string streamType(const std::string& container, int height) {
+  if (container == "flv") return "flvhd";
+  return height > 720 ? "mp4hd3" : height > 540 ? "mp4hd2" : "mp4hd";
+}
+
+FilmLibrary::FilmLibrary(const LibraryOptions& options)
+    : mFolder(options.films.empty() ? fs::path() : fs::absolute(options.films)),
+      mSegmentSeconds(options.segmentSeconds),
+      mCuts(options.cache / "cuts", options.cacheLimitBytes),
+      mPosters(options.cache / "posters", kPosterLimitBytes),
+      mSamples(options.samples, kSampleLimitBytes) {}
+
+std::shared_ptr<const Catalogue> FilmLibrary::catalogue() {
+  std::error_code ignored;
+  const auto folderTime = fs::last_write_time(mFolder, ignored);
+  const std::scoped_lock lock(mScanLock);
+  if (!mCatalogue || folderTime != mFolderTime || Clock::now() > mScanTime + kScanAgainAfter) {
+    mCatalogue = std::make_shared<const Catalogue>(scan());
+    mScanTime = Clock::now();
+    mFolderTime = folderTime;
+  }
+  return mCatalogue;
+}
+
+std::vector<Title> FilmLibrary::scan() {
+  const auto deadline = Clock::now() + kReadingTimeOfAScan;
+  return scanOwnFilms(mFolder, [&](const fs::path& file) {
+    return (Clock::now() > deadline && !isKnown(file)) || factsOf(file);
+  });
+}
+
+bool FilmLibrary::isKnown(const fs::path& file) {
+  const std::string version = versionOf(file);
+  const std::scoped_lock lock(mFactsLock);
+  return mFacts.contains(version);
+}
+
+std::optional<FilmFacts> FilmLibrary::factsOf(const fs::path& file) {
+  const std::string version = versionOf(file);
+  std::unique_lock lock(mFactsLock);
+  if (const auto known = mFacts.find(version); known != mFacts.end()) return known->second;
+  lock.unlock();
+
+  const auto facts = probeFilm(file);
+  lock.lock();
+  const bool isNews = mFacts.emplace(version, facts).second;
+  lock.unlock();
+  if (isNews && !facts) complain("left out, as it is no film that can be served: " + file.native());
+  return facts;
+}
+
+int64_t FilmLibrary::milliseconds(const Entry& entry) {
+  if (!entry.title.isOwn()) return kSampleSeconds * 1000;
+  return factsOf(entry.video.file).value_or(FilmFacts()).milliseconds;
+}
+
+std::vector<std::string> FilmLibrary::streamTypes(const Entry& entry) {
+  if (entry.title.isOwn()) {
+    const int height = factsOf(entry.video.file).value_or(FilmFacts()).height;
+    return {streamType(containerOf(entry.video.file), height)};
+  }
+  std::vector<std::string> types;
+  for (const SampleQuality& quality : kSampleQualities) {
+    types.push_back(streamType(containerOf(quality.file), quality.height));
+  }
+  return types;
+}
+
+std::vector<std::string> FilmLibrary::filmNames(const Entry& entry) const {
+  std::vector<std::string> names(entry.title.isOwn() ? 1 : std::size(kSampleQualities));
+  for (size_t quality = 0; quality < names.size(); ++quality) {
+    names[quality] = filmName(entry.video.id, quality);
+  }
+  return names;
+}
+
+auto FilmLibrary::sampleSource(const Entry& entry, size_t quality) const -> std::optional<Source> {
+  const int mood = entry.title.mood;
+  std::string clip = kSampleEdition + ("-clip" + to_string(mood));
+  auto folder = mSamples.get(clip, std::bind_front(makeSampleClips, mood));
+  if (folder && entry.isDubbed()) {
+    clip += "-dubbed";
+    folder = mSamples.get(clip, std::bind_front(dubSampleClips, *folder));
+  }
+  if (!folder) {
+    complain("ffmpeg could not make the sample film");
+    return std::nullopt;
+  }
+  const SampleQuality& made = kSampleQualities[quality];
+  const fs::path file = *folder / made.file;
+  return Source{file, versionOf(file), {made.width, made.height, kSampleSeconds * 1000}, true};
+}
+
+auto FilmLibrary::sourceOf(const std::string& name) -> std::optional<Source> {
+  const auto titles = catalogue();
+  if (const auto entry = titles->find(name); entry && entry->title.isOwn()) {
+    const fs::path& file = entry->video.file;
+    const auto facts = factsOf(file);
+    return facts ? std::optional(Source{file, versionOf(file), *facts, false}) : std::nullopt;
+  }
+  const auto sample = titles->find(name.substr(0, name.find('-')));
+  if (!sample || sample->title.isOwn()) return std::nullopt;
+  for (size_t quality = 0; quality < std::size(kSampleQualities); ++quality) {
+    if (name == filmName(sample->video.id, quality)) return sampleSource(*sample, quality);
+  }
+  return std::nullopt;
+}
+
+std::optional<std::vector<Segment>> FilmLibrary::segmentsOf(const Source& source) const {
+  const uint64_t size = fs::file_size(source.file);
+  const std::string ending = LowerCase(source.file.extension().native());
+  if (mSegmentSeconds == 0 && size > kLargestCutMp4 && (ending == ".mp4" || ending == ".m4v")) {
+    return {{{source.file, static_cast<int64_t>(size), source.facts.milliseconds}}};
+  }
+  const int seconds =
+      source.isSample && mSegmentSeconds == 0 ? kSampleSegmentSeconds : mSegmentSeconds;
+  const auto cut = [&](const fs::path& to) {
+    return cutFilm(source.file, to, seconds).has_value();
+  };
+  const auto folder =
+      (source.isSample ? mSamples : mCuts).get(source.version + "-" + to_string(seconds), cut);
+  return folder ? std::optional(segmentsIn(*folder)) : std::nullopt;
+}
+
+std::shared_ptr<const Film> FilmLibrary::find(const std::string& name) {
+  const auto source = sourceOf(name);
+  if (!source) return nullptr;
+  auto segments = segmentsOf(*source);
+  if (!segments || segments->empty()) {
+    complain("could not cut " + source->file.native());
+    return nullptr;
+  }
+  // With the name in it, as videos that share a clip must not share the files of a download.
+  const std::string id = md5Text(name + source->version + to_string(mSegmentSeconds)).substr(0, 16);
+  const FilmFacts& facts = source->facts;
+  return std::make_shared<const Film>(Film{name, id, containerOf(source->file), facts.width,
+                                           facts.height, facts.milliseconds, std::move(*segments)});
+}
+
+std::optional<fs::path> FilmLibrary::playlist(const std::string& name) {
+  const auto source = sourceOf(name);
+  if (!source) return std::nullopt;
+  return (source->isSample ? mSamples : mCuts)
+      .get(source->version + "-playlist", std::bind_front(cutPlaylist, source->file));
+}
+
+std::optional<fs::path> FilmLibrary::poster(const Entry& entry, bool ofTitle, const Shape& shape) {
+  if (entry.title.isOwn()) {
+    const fs::path& file = entry.video.file;
+    const auto make = [&](const fs::path& to) {
+      return makeFramePoster(file, milliseconds(entry) * kPosterAtPercent / 100, shape, to) ||
+             makeFramePoster(file, 0, shape, to);
+    };
+    return fileIn(mPosters.get(versionOf(file) + "-" + shape.name, make), kPosterFile);
+  }
+  const std::string& id = ofTitle ? entry.title.id : entry.video.id;
+  const std::string& name = ofTitle ? entry.title.name : entry.video.name;
+  const auto make = std::bind_front(makeSamplePoster, entry.title.mood, numberOf(id), name, shape);
+  return fileIn(mSamples.get(kSampleEdition + ("-" + id + "-" + shape.name), make), kPosterFile);
+}
+
+std::optional<fs::path> FilmLibrary::mark() const {
+  return fileIn(mSamples.get(kSampleEdition + std::string("-mark"), makeMark), kMarkFile);
+}
+
+}  // namespace service

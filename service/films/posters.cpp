@@ -1,0 +1,54 @@
+#include "service/films/posters.h"
+
+#include "common/osal/whole_file.h"
+#include "service/films/ffmpeg.h"
+#include "service/films/scenery.h"
+
+namespace service {
+namespace {
+
+namespace fs = std::filesystem;
+using std::to_string;
+
+constexpr const char* kLettering =
+    "drawtext=fontfile='Noto Serif CJK SC\\:bold':fontcolor=white:x=(w-tw)/2:expansion=none";
+constexpr int kLargestTurnOfHue = 14;  // degrees: so that two posters of one mood differ in colour
+
+}  // namespace
+
+bool makeFramePoster(const fs::path& film, int64_t atMilliseconds, const Shape& shape,
+                     const fs::path& folder) {
+  const std::string size = to_string(shape.width) + ":" + to_string(shape.height);
+  const std::string fill =
+      "scale=iw*sar:ih,scale=" + size + ":force_original_aspect_ratio=increase,crop=" + size;
+  // The key frame before that time will do, and needs no others decoded.
+  return runFfmpeg(folder, {"-noaccurate_seek", "-ss", to_string(atMilliseconds) + "ms", "-i",
+                            fs::absolute(film), "-map", "0:V:0", "-vf", fill, "-frames:v", "1",
+                            "-fps_mode", "passthrough", "-q:v", "3", kPosterFile}) &&
+         fs::exists(folder / kPosterFile);
+}
+
+bool makeSamplePoster(int mood, unsigned seed, const std::string& name, const Shape& shape,
+                      const fs::path& folder) {
+  if (!paintScene({mood, seed, shape.width, shape.height}, folder / "scene.pam")) return false;
+  const int turn = static_cast<int>(seed % (2 * kLargestTurnOfHue)) - kLargestTurnOfHue;
+  std::string filters = "format=yuvj444p,hue=h=" + to_string(turn);
+  if (shape.showsName) {
+    if (!WriteWholeFile(folder / "name.txt", name)) return false;
+    filters += std::string(",") + kLettering +
+               ":textfile=name.txt:fontsize=50:y=h*0.84-th/2:shadowcolor=black@0.35:shadowy=2";
+  }
+  const bool made =
+      runFfmpeg(folder, {"-i", "scene.pam", "-vf", filters, "-q:v", "2", kPosterFile});
+  fs::remove(folder / "scene.pam");
+  return made;
+}
+
+bool makeMark(const fs::path& folder) {
+  return runFfmpeg(folder, {"-filter_complex",
+                            std::string("color=0xC8963E:s=72x40,") + kLettering +
+                                ":text=VIP:fontsize=26:y=(h-th)/2",
+                            "-frames:v", "1", kMarkFile});
+}
+
+}  // namespace service

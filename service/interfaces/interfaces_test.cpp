@@ -1,0 +1,200 @@
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "service/test_client.h"
+#include "tests/support/media_file.h"
+
+namespace service {
+namespace {
+
+using Interfaces = ServiceTest;
+using testing::HasSubstr;
+
+TEST_F(Interfaces, EveryChannelFillsItsModulesWithTitlesThatPlay) {
+  copy_file(support::mediaFile(), mFilms / "mine.mp4");
+  const std::map<std::string, unsigned> leastItems = {{"NUV_TURNS_1", 6},
+                                                      {"NUV_LUNBO_REBANG", 5},
+                                                      {"NUV_LUNBO_A", 3},
+                                                      {"NUV_FOCUS_H_LIST", 11},
+                                                      {"NUV_TILE_H_LIST", 7},
+                                                      {"NUV_TILE_V_LIST", 7},
+                                                      {"NUV_PIC_LIST", 7},
+                                                      {"NUV_Q_HOME_LOACL_SUBSCRIBE", 0},
+                                                      {"NUV_RANK_A", 1},
+                                                      {"NUV_TRACK_SPECULATE", 7},
+                                                      {"NUV_CHANNEL_FILTER_OPTIMAL", 1}};
+  std::set<std::string> tags, positions;
+  const auto check = [&](const Json::Value& component) {
+    const std::string tag = component["template"]["tag"].asString();
+    tags.insert(tag);
+    EXPECT_GE(component["line"].asInt(), 1) << tag;
+    EXPECT_GE(component["itemMap"].size(), leastItems.at(tag)) << tag;
+    for (const Json::Value& item : component["itemMap"]) {
+      EXPECT_TRUE(positions.insert(item["action"]["reportExtend"]["spm"].asString()).second);
+      const std::string link = item["action"]["extra"]["value"].asString();
+      if (!link.starts_with("mirvo://play?")) continue;
+      const std::string pair = link.substr(0, link.find('&'));
+      EXPECT_TRUE(mService->films().catalogue()->find(pair.substr(pair.find('=') + 1))) << link;
+    }
+  };
+
+  const Reply config = get("/check?action=init");
+  EXPECT_EQ(config.header("Content-Type"), "text/plain");
+  const Json::Value channels = config.json()["method"]["mvmac_channel"]["data"];
+  for (const Json::Value& channel : channels) {
+    for (const Json::Value& item : channel["channelItmes"]) {
+      if (item["type"] == "H5") {
+        EXPECT_THAT(get(item["url"].asString()).body, HasSubstr("external.execute"));
+        continue;
+      }
+      Json::Value page;
+      for (int number = 1; number == 1 || page["hasNext"].asBool(); ++number) {
+        page = get("/columnbus?channel=" + encoded(item["channelId"].asString()) +
+                   "&pageNo=" + std::to_string(number))
+                   .json()["data"];
+        ASSERT_FALSE(page["moduleList"].empty()) << item["channelId"] << number;
+        for (const Json::Value& module : page["moduleList"]) {
+          for (const Json::Value& component : module["components"]) check(component);
+        }
+      }
+    }
+  }
+  EXPECT_EQ(tags.size(), leastItems.size());
+  const Json::Value home = get("/columnbus?channel=精选").json()["data"]["moduleList"];
+  EXPECT_GT(home.size(), 7u);
+  EXPECT_EQ(home[0]["components"][0]["itemMap"]["1"]["title"], "mine");
+}
+
+TEST_F(Interfaces, EachTitleHasAPosterOfItsOwn) {
+  const Reply first = get("/picture/sampleFilm1-tall.jpg?x-obx-process=1");
+  EXPECT_EQ(first.header("Content-Type"), "image/jpeg");
+  EXPECT_TRUE(first.body.starts_with("\xFF\xD8"));
+  EXPECT_TRUE(get("/picture/sampleFilm1-square.jpg").body !=
+              get("/picture/sampleFilm9-square.jpg").body);
+  EXPECT_TRUE(get("/picture/mark.png").body.starts_with("\x89PNG"));
+}
+
+TEST_F(Interfaces, FilterResultsAreChosenSortedAndPaged) {
+  const auto ask = [&](Parameters choices) {
+    choices.insert({{"category", "电影"}, {"count", "42"}, {"os", "a b+c"}});
+    return openApi("content.shows.by_category.mininuv.new", choices);
+  };
+  const auto items = [](const Json::Value& answer) {
+    return answer["data"]["moduleList"][0]["components"][0]["itemMap"];
+  };
+  EXPECT_EQ(ask({})["zevidTotal"], 45);
+  EXPECT_EQ(items(ask({{"page", "2"}})).size(), 3u);
+  EXPECT_EQ(ask({{"genre", "爱情"}, {"area", "香港"}})["zevidTotal"], 3);
+  const Json::Value best = items(ask({{"orderby", "好评"}}));
+  EXPECT_GT(best["1"]["summary"].asString(), best["42"]["summary"].asString());
+  for (const char* page : {"3", "0", "9223372036854775807"})
+    EXPECT_TRUE(ask({{"page", page}}).empty());
+}
+
+TEST_F(Interfaces, TheListsOfEpisodesAndPlaylistsAgree) {
+  const std::string show = samples::kLongShow;
+  const Json::Value grid =
+      openApi("show.video.list.nuv", {{"showid", show}, {"pg", "3"}, {"pz", "60"}});
+  EXPECT_EQ(grid["total"], 130);
+  EXPECT_EQ(grid["showCategory"], 97);
+  ASSERT_EQ(grid["results"].size(), 10u);
+  EXPECT_EQ(grid["results"][0]["stage"], 121);
+  EXPECT_EQ(grid["results"][0]["duration"], "40");
+
+  const Json::Value downloads =
+      openApi("content.video.byprogram.get.nuv",
+              {{"q", "show_id:" + show + " state:normal,limited"}, {"pn", "4"}, {"pl", "40"}});
+  EXPECT_EQ(downloads["total"], "130");
+  EXPECT_EQ(downloads["results"][0]["videoid"], grid["results"][0]["vid"]);
+  const Json::Value video =
+      openApi("video.info.nuv", {{"q", "videoid:" + samples::episodeId(show, 121)}});
+  EXPECT_EQ(video["results"][0]["show_id"], show);
+  EXPECT_EQ(video["results"][0]["download_status"][0], "ALLOW");
+  EXPECT_EQ(openApi("show.info.nuv", {{"q", "showid:" + show}})["results"][0]["episode_collected"],
+            130);
+
+  const Parameters playlist = {{"playlist_id", samples::kPlaylist}};
+  const Json::Value videos = openApi("playlists.videos.nuv", playlist)["videos"];
+  EXPECT_EQ(openApi("playlists.show.nuv", playlist)["video_count"].asUInt(), videos.size());
+  EXPECT_EQ(playInfo("vid=" + videos[0]["id"].asString())["videos"]["next"]["encodevid"],
+            videos[1]["id"]);
+}
+
+TEST_F(Interfaces, SuggestionsLeadToTheSearchPagesHits) {
+  const Json::Value answer =
+      get("/gw/kgate.mirvo.quilo.suggest.appsearch/1.0/?data=" + encoded(R"({"query":"远山"})"))
+          .json();
+  ASSERT_EQ(answer["data"]["r"].size(), 1u);
+  EXPECT_THAT(get("/search/q_" + encoded(answer["data"]["r"][0]["w"].asString())).body,
+              HasSubstr(std::string("x|play|x|videoid|x|") + samples::kFilm));
+  EXPECT_EQ(
+      get("/gw/kgate.mirvo.quilo.sdk.irank.rrv2/2.0/").json()["data"]["results"][0]["rank"].size(),
+      10u);
+}
+
+TEST_F(Interfaces, EveryPageIsWhole) {
+  for (const char* path : {"/", "/?callback=", "/static-resources/html/blank.html", "/i/100001",
+                           "/u/nuvSubscribeListv2", "/live/ilproom?id=1", "/nuv/1", "/help/tp-mac",
+                           "/v_page/id_sampleFilm1.html", "/bwsvip/136/c5597b1a",
+                           "/feedback-web/web/subtype_170/", "/search/q_"}) {
+    EXPECT_THAT(get(path).body, HasSubstr("</html>")) << path;
+  }
+}
+
+TEST_F(Interfaces, ASignInOutlivesARestart) {
+  const Reply form = get("/passport/sign_in", "", "name=Ann+Lee&callback=" + encoded("http://a/b"));
+  EXPECT_EQ(form.header("Location"), "http://a/b");
+  restart();
+
+  const std::string exchange = "user.authorize.stoken.accesstoken.exchange.nuv";
+  const Json::Value tokens = openApi(
+      exchange, {{"stoken", ""}, {"ptoken", form.behind("Set-Cookie: P_pck_rm=")}, {"mvtk", ""}});
+  EXPECT_EQ(tokens["error"], 1);
+  EXPECT_EQ(tokens["data"]["stoken"], form.behind("Set-Cookie: P_sck="));
+  const Parameters access = {{"access_token", tokens["data"]["access_token"].asString()}};
+  EXPECT_EQ(openApi("user.myinfo.nuv", {}, access)["user"]["name"], "Ann Lee");
+  EXPECT_EQ(jsonText(openApi("premiums.show.valid.member.nuv", {}, access)), R"({"result":{}})");
+  EXPECT_NE(openApi(exchange, {{"stoken", ""}, {"ptoken", ""}, {"mvtk", ""}})["error"], 1);
+}
+
+TEST_F(Interfaces, EachViewerHasAHistoryWithOneEntryForAShow) {
+  const Account ann = mService->viewers().signIn("Ann");
+  const std::string token = ann.stoken();
+  for (const std::string& id :
+       {samples::episodeId(samples::kLongShow, 1), std::string(samples::kFilm),
+        samples::episodeId(samples::kLongShow, 2)}) {
+    EXPECT_EQ(playLog("push", {{"stoken", token}, {"v", id}, {"po", "14000"}})["error"], 0);
+  }
+  playLog("push", {{"nlid", "device"}, {"v", samples::kPlainFilm}});
+  restart();
+
+  const Json::Value plays = playLog("get", {{"stoken", token}})["results"];
+  ASSERT_EQ(plays.size(), 2u);
+  EXPECT_EQ(plays[0]["videoid"], samples::episodeId(samples::kLongShow, 2));
+  EXPECT_EQ(plays[0]["point"], 14);
+  EXPECT_THAT(get("/columnbus?channel=精选&userId=" + ann.id).body, HasSubstr(" 看至35%"));
+  playLog("delete", {{"stoken", token}, {"shid", samples::kLongShow}});
+  EXPECT_EQ(playLog("get", {{"stoken", token}})["results"].size(), 1u);
+  EXPECT_EQ(playLog("get", {{"nlid", "device"}})["results"][0]["videoid"], samples::kPlainFilm);
+}
+
+TEST_F(Interfaces, OnlyAUserSendsACommentAndItStays) {
+  const Account ann = mService->viewers().signIn("Ann");
+  const std::string comment = R"({"vid":"sampleFilm1","playat":1000,"content":"a + b"})";
+  EXPECT_EQ(comments("send", comment)["code"], -102);
+  EXPECT_EQ(comments("send", comment, ann.stoken())["code"], 1);
+  restart();
+
+  EXPECT_EQ(comments("profile", R"({"vid":"sampleFilm1"})")["data"]["m_points"], "1");
+  const Json::Value list =
+      comments("list", R"({"vid":"sampleFilm1","mat":0,"mcount":1})")["data"]["result"];
+  EXPECT_EQ(list[0]["content"], "a + b");
+  EXPECT_EQ(list[0]["uid"], ann.id);
+  EXPECT_EQ(list[1]["playat"], 3000);
+  EXPECT_EQ(jsonText(comments("list", R"({"vid":"sampleFilm1","mat":1,"mcount":1})")["data"]),
+            R"({"result":[]})");
+}
+
+}  // namespace
+}  // namespace service

@@ -1,0 +1,143 @@
+#include "service/viewer_store.h"
+
+#include <json/json.h>
+
+#include <stdexcept>
+#include <utility>
+
+#include "common/osal/whole_file.h"
+#include "service/texts.h"
+
+namespace service {
+namespace {
+
+constexpr int64_t kFirstAccountId = 100001;
+constexpr int64_t kFirstCommentId = 1000000;  // above those of the made-up comments
+constexpr Json::ArrayIndex kMostPlays = 200;
+
+Account accountFrom(const std::string& name, const Json::Value& stored) {
+  return {stored["id"].asString(), name, stored["member"].asBool()};
+}
+
+Play playFrom(const Json::Value& stored) {
+  return {stored["video"].asString(), stored["show"].asString(), stored["playlist"].asString(),
+          stored["at"].asInt64(),     stored["type"].asInt64(),  stored["time"].asInt64()};
+}
+
+Json::Value stored(const Play& play) {
+  Json::Value value;
+  value["video"] = play.videoId;
+  value["show"] = play.showId;
+  value["playlist"] = play.playlistId;
+  value["at"] = play.milliseconds;
+  value["type"] = play.type;
+  value["time"] = play.time;
+  return value;
+}
+
+void appendOthers(const Json::Value& plays, const std::function<bool(const Play&)>& isMeant,
+                  Json::Value& to) {
+  for (const Json::Value& play : plays) {
+    if (!isMeant(playFrom(play)) && to.size() < kMostPlays) to.append(play);
+  }
+}
+
+}  // namespace
+
+std::string Account::token(const std::string& kind) const { return md5Text(kind + id + name); }
+
+ViewerStore::ViewerStore(std::filesystem::path file)
+    : mFile(std::move(file)),
+      mContent(std::make_unique<Json::Value>(jsonObject(ReadWholeFile(mFile).value_or("")))) {}
+
+ViewerStore::~ViewerStore() = default;
+
+Json::Value ViewerStore::read(const char* part, const std::string& key) const {
+  const std::scoped_lock lock(mLock);
+  return std::as_const(*mContent)[part][key];
+}
+
+void ViewerStore::change(const std::function<void(Json::Value&)>& edit) {
+  const std::scoped_lock lock(mLock);
+  Json::Value changed = *mContent;
+  edit(changed);
+  if (!WriteWholeFile(mFile, jsonText(changed))) {
+    throw std::runtime_error("can't write " + mFile.string());
+  }
+  *mContent = std::move(changed);
+}
+
+Account ViewerStore::signIn(const std::string& name, bool asMember) {
+  change([&](Json::Value& content) {
+    Json::Value& accounts = content["accounts"];
+    const std::string nextId = std::to_string(kFirstAccountId + accounts.size());
+    if (!accounts.isMember(name)) accounts[name]["id"] = nextId;
+    accounts[name]["member"] = asMember;
+  });
+  return accountFrom(name, read("accounts", name));
+}
+
+std::optional<Account> ViewerStore::accountOf(const std::string& token) const {
+  const std::scoped_lock lock(mLock);
+  const Json::Value& accounts = std::as_const(*mContent)["accounts"];
+  for (const std::string& name : accounts.getMemberNames()) {
+    const Account account = accountFrom(name, accounts[name]);
+    if (token == account.stoken() || token == account.ptoken() || token == account.mvtk() ||
+        token == account.accessToken()) {
+      return account;
+    }
+  }
+  return std::nullopt;
+}
+
+std::vector<Play> ViewerStore::plays(const std::string& viewer) const {
+  std::vector<Play> plays;
+  for (const Json::Value& play : read("plays", viewer)) plays.push_back(playFrom(play));
+  return plays;
+}
+
+void ViewerStore::addPlay(const std::string& viewer, const Play& play) {
+  const auto isReplaced = [&](const Play& earlier) {
+    return earlier.videoId == play.videoId ||
+           (!play.showId.empty() && earlier.showId == play.showId);
+  };
+  change([&](Json::Value& content) {
+    Json::Value plays;
+    plays.append(stored(play));
+    appendOthers(content["plays"][viewer], isReplaced, plays);
+    content["plays"][viewer] = plays;
+  });
+}
+
+void ViewerStore::removePlays(const std::string& viewer,
+                              const std::function<bool(const Play&)>& isMeant) {
+  change([&](Json::Value& content) {
+    Json::Value plays(Json::arrayValue);
+    appendOthers(content["plays"][viewer], isMeant, plays);
+    content["plays"][viewer] = plays;
+  });
+}
+
+std::vector<Comment> ViewerStore::comments(const std::string& videoId) const {
+  std::vector<Comment> comments;
+  for (const Json::Value& each : read("comments", videoId)) {
+    comments.push_back({each["id"].asInt64(), each["user"].asString(), each["text"].asString(),
+                        each["at"].asInt64(), each["properties"].asString()});
+  }
+  return comments;
+}
+
+void ViewerStore::addComment(const std::string& videoId, const Comment& comment) {
+  change([&](Json::Value& content) {
+    Json::Value& comments = content["comments"][videoId];
+    Json::Value value;
+    value["id"] = kFirstCommentId + comments.size();
+    value["user"] = comment.userId;
+    value["text"] = comment.text;
+    value["at"] = comment.milliseconds;
+    value["properties"] = comment.properties;
+    comments.append(value);
+  });
+}
+
+}  // namespace service
