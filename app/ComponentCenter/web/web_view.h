@@ -1,0 +1,50 @@
+#pragma once
+
+#include <QWebEngineView>
+
+#include <functional>
+
+// The application's view of web pages. The first one starts the web engine, which takes half a
+// second: make it when a page is needed. All share one profile that keeps nothing on disk. They
+// send the application's user agent, take no drops, show no alerts and open no windows.
+class MVWebView : public QWebEngineView {
+  Q_OBJECT
+
+ public:
+  // Gets the script's values as texts; what is missing, or no text or number, is the null text.
+  using ScriptFunction = std::function<void(const QStringList& values)>;
+
+  // What the engine calls itself, told without starting it.
+  static QString engineUserAgent();
+
+  // `external` holds the functions of the object of that name in the main frame's scripts.
+  explicit MVWebView(QHash<QString, ScriptFunction> external = {}, QWidget* parent = nullptr);
+
+  // Refuses all but http, https and "about:blank".
+  bool loadURL(const QUrl& url);
+  // Whether the address has the host that was last given to loadURL.
+  bool isOnLoadedHost(const QUrl& page) const;
+  bool showsTrustedPage() const { return isTrustedPage(url()); }
+
+  // Only such a page is obeyed when it calls `external`. At first it is isOnLoadedHost.
+  std::function<bool(const QUrl& page)> isTrustedPage;
+
+ signals:
+  // A new document's scripts can run; its pictures may still be on their way.
+  void documentCreated();
+  // For http and https only. Unless the page is trusted, it takes the viewer's click; and a named
+  // window of such a page is not reported but shown in this view.
+  void newWindowRequested(const QUrl& url, bool isBlankTarget);
+
+ protected:
+  void dragEnterEvent(QDragEnterEvent*) override {}
+  void dropEvent(QDropEvent*) override {}
+
+ private:
+  void installBridge();
+  void receive(const QUrl& page, const QString& call);
+  void openNamedWindow(const QUrl& url, bool trusted);
+
+  const QHash<QString, ScriptFunction> mExternal;
+  QString mLoadedHost;
+};

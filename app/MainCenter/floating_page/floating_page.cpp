@@ -1,0 +1,110 @@
+#include "app/MainCenter/floating_page/floating_page.h"
+
+#include <QBoxLayout>
+
+#include "app/ComponentCenter/controls/image_button.h"
+#include "app/ComponentCenter/controls/text_views.h"
+#include "app/ComponentCenter/controls/theme.h"
+#include "app/ComponentCenter/controls/views.h"
+#include "app/ComponentCenter/web/cookie_manager.h"
+#include "app/ComponentCenter/web/web_view.h"
+#include "app/UserCenter/session/user_manager.h"
+#include "app/kit/images.h"
+
+namespace {
+
+constexpr int kTitleHeight = 36;
+constexpr int kCloseIconSize = 18;
+
+}  // namespace
+
+WebFloatingViewController::WebFloatingViewController(PageLinkRouter router, QWidget* parent)
+    : QWidget(parent), mRouter(std::move(router)), mWebView(makeWebView()) {
+  setAutoFillBackground(true);
+  auto* column = new QVBoxLayout(this);
+  column->setContentsMargins({});
+  column->setSpacing(0);
+  column->addWidget(makeTitleView());
+  putWebViewBack();
+}
+
+void WebFloatingViewController::putWebViewBack() {
+  static_cast<QVBoxLayout*>(layout())->addWidget(mWebView, 1);
+  mWebView->show();
+}
+
+MVWebView* WebFloatingViewController::makeWebView() {
+  auto* view = new MVWebView(
+      {{"execute",
+        [this](const QStringList& values) {
+          mRouter.parseH5Protocol(values.value(0), values.value(1));
+        }},
+       {"interfaceNavigate",
+        [this](const QStringList& values) { mRouter.parseH5BrakkaProtocol(values.value(0)); }}},
+      this);
+  view->isTrustedPage = [view](const QUrl& page) {
+    return view->isOnLoadedHost(page) || UserManager::isMirvoUrl(page.toString());
+  };
+  connect(view, &MVWebView::documentCreated, this, &WebFloatingViewController::endLoading);
+  connect(view, &MVWebView::loadFinished, this, &WebFloatingViewController::endLoading);
+  connect(view, &MVWebView::newWindowRequested, this, [this](const QUrl& url, bool isBlankTarget) {
+    const auto& route =
+        isBlankTarget ? mRouter.parseH5BlankUrlProtocol : mRouter.parseH5BuildinProtocol;
+    route(url.toString(QUrl::FullyEncoded));
+  });
+  return view;
+}
+
+MVView* WebFloatingViewController::makeTitleView() {
+  const MVColorManager* colors = MVColorManager::sharedManager();
+  auto* strip = new MVView(this);
+  strip->setBackgroundColor(colors->searchBackgroundColor());
+  strip->setFixedHeight(kTitleHeight);
+
+  auto* title = new MVTextField(strip);
+  title->setTextColor(colors->moduleSubtitleColor());
+  connect(mWebView, &MVWebView::titleChanged, title, &QLabel::setText);
+
+  auto* closeButton = new MVImageButton(strip);
+  closeButton->setNormalImage(
+      kit::icon(kit::Icon::Close, colors->moduleSubtitleColor(), kCloseIconSize));
+  closeButton->setNormalHighImage(
+      kit::icon(kit::Icon::Close, colors->channelSelectedTitleColor(), kCloseIconSize));
+  closeButton->setFixedSize(kTitleHeight, kTitleHeight);
+  closeButton->setToolTip("关闭");
+  connect(closeButton, &QAbstractButton::clicked, this, &WebFloatingViewController::closeFloatView);
+
+  auto* row = new QHBoxLayout(strip);
+  row->setContentsMargins(16, 0, 6, 0);
+  row->addWidget(title, 1);
+  row->addWidget(closeButton);
+  return strip;
+}
+
+void WebFloatingViewController::loadURL(const QUrl& url) {
+  startLoading();
+  CookieManager::sharedInstance()->loadWKHTTPCookieStoreWithCompletionHandler(mWebView, nullptr);
+  if (!mWebView->loadURL(url)) endLoading();
+}
+
+void WebFloatingViewController::loadBlank() { loadURL(QUrl("about:blank")); }
+
+void WebFloatingViewController::refreshCurrentFloat() {
+  startLoading();
+  CookieManager::sharedInstance()->loadWKHTTPCookieStoreWithCompletionHandler(mWebView, nullptr);
+  mWebView->reload();
+}
+
+void WebFloatingViewController::closeFloatView() {
+  endLoading();
+  hide();
+  loadBlank();
+}
+
+void WebFloatingViewController::startLoading() {
+  if (delegate) delegate->startLoading();
+}
+
+void WebFloatingViewController::endLoading() {
+  if (delegate) delegate->endLoading();
+}
