@@ -59,6 +59,10 @@ void UserManager::requestLoginToken(const QVariantMap& tokens, TokenSuccess succ
 
 void UserManager::requestLoginToken(const QVariantMap& tokens, double, TokenSuccess success,
                                     TokenFailure failure) {
+  if (tokens.contains("password")) {  // The service has no request that turns one into tokens.
+    if (failure) failure({});
+    return;
+  }
   const QString sentPtoken = MVHD_stringValueForKey(tokens, "ptoken");
   const auto answered = [=, this](const QVariantMap& answer) {
     const QVariant data = MVHD_dictionaryValueForKey(answer, "data");

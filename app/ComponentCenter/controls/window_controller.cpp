@@ -1,0 +1,59 @@
+#include "app/ComponentCenter/controls/window_controller.h"
+
+#include <QApplication>
+#include <QDialog>
+#include <QMouseEvent>
+#include <QScreen>
+#include <QWindow>
+
+#include "app/ComponentCenter/controls/buttons.h"
+#include "app/ComponentCenter/controls/theme.h"
+
+namespace {
+
+constexpr int kButtonHeight = 32;
+constexpr int kButtonPadding = 36;
+constexpr int kButtonRadius = 6;
+constexpr QColor kPlainButtonColor(128, 128, 128, 50);
+
+}  // namespace
+
+WindowController::WindowController(const QString& title, const QSize& size)
+    : mWindow(std::make_unique<QDialog>()) {
+  mWindow->setWindowTitle(title);
+  mWindow->setFixedSize(size);
+}
+
+WindowController::~WindowController() = default;
+
+void WindowController::center() {
+  const QScreen* screen = QApplication::primaryScreen();
+  if (screen) mWindow->move(screen->geometry().center() - mWindow->rect().center());
+}
+
+void WindowController::runModal() {
+  center();
+  mWindow->exec();
+}
+
+void WindowController::setMovableByWindowBackground() { mWindow->installEventFilter(this); }
+
+bool WindowController::eventFilter(QObject*, QEvent* event) {
+  return event->type() == QEvent::MouseButtonPress &&
+         static_cast<QMouseEvent*>(event)->button() == Qt::LeftButton &&
+         mWindow->windowHandle()->startSystemMove();
+}
+
+FlatButton* WindowController::makeButton(const QString& title, bool primary,
+                                         std::function<void()> action) {
+  const MVColorManager* colors = MVColorManager::sharedManager();
+  auto* button = new FlatButton(window());
+  button->setTitle(title, primary ? QColor(Qt::white) : colors->moduleTitleColor());
+  button->setBackgroundColor(primary ? colors->channelSelectedTitleColor() : kPlainButtonColor);
+  button->setCornerRadius(kButtonRadius);
+  button->setCursor(Qt::PointingHandCursor);
+  button->setFixedHeight(kButtonHeight);
+  button->setMinimumWidth(button->fontMetrics().horizontalAdvance(title) + kButtonPadding);
+  if (action) connect(button, &QAbstractButton::clicked, this, std::move(action));
+  return button;
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "app/ComponentCenter/controls/views.h"
+#include "app/ComponentCenter/controls/window_controller.h"
+
+class QLabel;
+
+// The picture cut to a circle of this size, sharp on any screen.
+QPixmap roundAvatar(const QImage& picture, int size);
+
+// The card under the avatar. It shows the session as it is when the card is made.
+class UserInfoViewController : public MVView {
+ public:
+  explicit UserInfoViewController(QWidget* parent = nullptr);
+
+  // Rich text; empty when the expiry is no date.
+  static QString expiryText(const QString& mmid, const QString& vipExptime);
+
+  static void PersonCenterClick();
+  static void VipCenterClick();
+  static void LoginOutClick();
+
+ private:
+  QWidget* makeAvatar();
+  QLayout* makeNameLine();
+  QLayout* makeButtons();
+};
+
+// Shows an address as a QR code, for a phone.
+class VipMemberWndControl : public WindowController {
+ public:
+  VipMemberWndControl();
+
+  // Modal.
+  void showWindow();
+
+  QString url;
+  QString showText;
+
+ private:
+  QLabel* const mCodeImageView;
+  QLabel* const mShowTextLabel;
+};
