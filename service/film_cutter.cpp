@@ -59,7 +59,8 @@ std::optional<Film> cutFilm(const fs::path& file, const fs::path& folder, int se
           : std::max(kShortestSegmentSeconds, facts->milliseconds / 1000 / kSegmentsOfALongFilm);
   if (!copyTracks(file, folder,
                   {"-f", "segment", "-segment_time", std::to_string(seconds), "-reset_timestamps",
-                   "1", "-segment_list", kSegmentList, "%d." + container})) {
+                   "1", "-segment_format_options", "strict=experimental",  // for FLAC sound
+                   "-segment_list", kSegmentList, "%d." + container})) {
     return std::nullopt;
   }
   Film film{

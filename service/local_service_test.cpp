@@ -124,7 +124,7 @@ TEST_F(Service, AFilmThatHasChangedIsCutAgainUnderAnotherId) {
 
 TEST_F(Service, ASubfolderIsAShowInNaturalOrderWithIdsThatLast) {
   add("My show/part 10.mp4");
-  add("My show/Part 2.mkv", {.container = "mkv"});
+  add("My show/Part 2.mkv", {.audio = "flac", .container = "mkv"});
   add("My show/part 1.mp4");
   ASSERT_TRUE(WriteWholeFile(mFilms / "My show/Part 2.en.srt", "words"));
   const std::string show = idOf("my SHOW");
@@ -137,7 +137,7 @@ TEST_F(Service, ASubfolderIsAShowInNaturalOrderWithIdsThatLast) {
   EXPECT_EQ(playInfo("vid=" + data["videos"]["next"]["encodevid"].asString())["video"]["title"],
             "part 10");
   EXPECT_EQ(get(data["subtitle"][0]["url"].asString()).body, "words");
-  EXPECT_EQ(probe("stream=codec_name", data["stream"][0]["segs"][0]["cdn_url"]), "h264\naac\n");
+  EXPECT_EQ(probe("stream=codec_name", data["stream"][0]["segs"][0]["cdn_url"]), "h264\nflac\n");
   EXPECT_EQ(probe("stream=width,height", data["video"]["logo"]), "640,360\n");
 }
 
