@@ -1,6 +1,7 @@
 #include "service/films/posters.h"
 
-#include "common/osal/whole_file.h"
+#include <fstream>
+
 #include "service/films/ffmpeg.h"
 #include "service/films/scenery.h"
 
@@ -34,12 +35,13 @@ bool makeSamplePoster(int mood, unsigned seed, const std::string& name, const Sh
   const int turn = static_cast<int>(seed % (2 * kLargestTurnOfHue)) - kLargestTurnOfHue;
   std::string filters = "format=yuvj444p,hue=h=" + to_string(turn);
   if (shape.showsName) {
-    if (!WriteWholeFile(folder / "name.txt", name)) return false;
+    if (!(std::ofstream(folder / "name.txt") << name << std::flush)) return false;
     filters += std::string(",") + kLettering +
                ":textfile=name.txt:fontsize=50:y=h*0.84-th/2:shadowcolor=black@0.35:shadowy=2";
   }
-  const bool made =
-      runFfmpeg(folder, {"-i", "scene.pam", "-vf", filters, "-q:v", "2", kPosterFile});
+  // Many are made at once, and threads cost more than one small picture gains from them.
+  const bool made = runFfmpeg(folder, {"-filter_threads", "1", "-i", "scene.pam", "-vf", filters,
+                                       "-threads", "1", "-q:v", "2", kPosterFile});
   fs::remove(folder / "scene.pam");
   return made;
 }
