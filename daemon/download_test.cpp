@@ -88,6 +88,23 @@ class Download : public testing::Test {
   const fs::path mSegments = mHome / "segments";
 };
 
+TEST_F(Download, TakesOneQualityAndLanguageOfSamplesThatShareAClip) {
+  service::LocalService service;
+  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
+  ASSERT_TRUE(service.films().find(service::samples::kFilmInEnglish));
+  const std::string names[] = {service::samples::kFilm, service::samples::kFilmInEnglish,
+                               service::samples::episodeId(service::samples::kLongShow, 2)};
+
+  DaemonUnderTest daemon(mHome.path());
+  for (const std::string& name : names) daemon.ask("add " + url(name));
+  daemon.write("start 1\nstart 2\nstart 3\n");
+  ASSERT_TRUE(daemon.says("DL_SUCCEEDED", std::size(names)));
+  daemon.exit();
+  for (const std::string& name : names) {
+    EXPECT_NEAR(Seconds("subfile,,start,34,end,0,,:" + stored(name).string()), 40, 0.1) << name;
+  }
+}
+
 TEST_F(Download, GivesTheFilmsOfBothServicesPictureForPicture) {
   const fs::path mp4 = support::mediaFile({.more = "-t 2.2 -g 25"});  // its last segment is short
   const fs::path flv = support::mediaFile({.container = "flv"});
