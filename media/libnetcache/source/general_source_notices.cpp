@@ -99,20 +99,23 @@ void CMVGeneralSource::onReadEnd(const MVMessage& message) {
   if (mSettings.singleSlice ? !queueIsEmpty : sliceId >= 0) {
     mReadChunkId = sliceId;
     // One that was cut short is appended again, and the stream goes on with that.
-    const bool comesAgain = message.int32Or("dl_timeout", 0) == 1;
-    const bool isLast =
-        mSettings.maxSegmentNo < 0 || (sliceId >= mSettings.maxSegmentNo && !comesAgain);
-    if (isLast && !mSettings.live && mError == 0) {
-      kGeneralLog.log(LOG_INFO, "touch eof, maxSegNum: %d, mReadChunkId: %d",
-                      mSettings.maxSegmentNo, mReadChunkId);
-      mError = MVERR_EOF;
-    }
+    mReadChunkComesAgain = message.int32Or("dl_timeout", 0) == 1;
+    endIfLastWasRead();
   }
   lock.unlock();
   if (queueIsEmpty) return;
   if (const auto running = loader())
     running->controller.postMsg(MVMessage::create(MV_LOAD_SLICE_APPEND));
   mListener.notify(message);
+}
+
+void CMVGeneralSource::endIfLastWasRead() {
+  const bool isLast = mSettings.maxSegmentNo < 0 ||
+                      (mReadChunkId >= mSettings.maxSegmentNo && !mReadChunkComesAgain);
+  if (!isLast || mSettings.live || mError != 0) return;
+  kGeneralLog.log(LOG_INFO, "touch eof, maxSegNum: %d, mReadChunkId: %d", mSettings.maxSegmentNo,
+                  mReadChunkId);
+  mError = MVERR_EOF;
 }
 
 void CMVGeneralSource::onReadStart(const MVMessage& message) {

@@ -263,6 +263,8 @@ void CMVGeneralSource::takeSettings(const MVMessage& parameters) {
   const bool ownerless = mSettings.playerId == MV_PLAYER_PRELOAD;
   for (const auto& [key, member] : kNumbers) parameters.findInt32(key, &(mSettings.*member));
   if (ownerless && mSettings.playerId != MV_PLAYER_PRELOAD) mPlayerIdAssigned = true;
+  // A live stream learns of its end late, perhaps when the reader is there already.
+  if (mLoader && parameters.int32Or("max_segment_no", -1) >= 0) endIfLastWasRead();
   parameters.findString("url", &mSettings.url);
   parameters.findString("fileid", &mSettings.fileId);
   if (parameters.findInt64("preload_size", &mSettings.preloadSize) && mSettings.preloadSize > 0) {

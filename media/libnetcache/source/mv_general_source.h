@@ -75,6 +75,7 @@ class CMVGeneralSource : public MVSource {
   void onSliceUrl(const MVMessage& message);
   void onAddress(const MVMessage& message);
   void onReadEnd(const MVMessage& message);
+  void endIfLastWasRead();  // with the lock held
   void onReadStart(const MVMessage& message);
 
   const MVCacheContextRef mContext;
@@ -93,6 +94,7 @@ class CMVGeneralSource : public MVSource {
   std::atomic<int32_t> mError{0};  // may be read without the lock
   int64_t mChunkSize = 0;
   bool mSizeSettled = false;  // it is known, or the slice has ended without one
+  bool mReadChunkComesAgain = false;
   int32_t mReadChunkId = -1;
   std::string mConnectIp;
   bool mShootReportPending = true;
