@@ -8,10 +8,12 @@
 #include "media/modules/decoder/decoders.h"
 #include "media/modules/sourcer/sourcers.h"
 #include "media/modules/subtitle/subtitle_manager.h"
+#include "media/streams/setup/register_all.h"
 
 void RegisterMediaModules() {
   static std::once_flag registered;
   std::call_once(registered, [] {
+    streams::av_register_all();
     RegisterSourcers();
     RegisterDecoders();
     RegisterOutputConsumers();

@@ -122,6 +122,7 @@ class CDataSourceManager {
   // The URL that plays it: "DS://id7", or a plain URL as it was added.
   virtual std::string GetDataSourceUrl(int32_t) { return {}; }
   virtual std::optional<SourceOptions> GetDataSourceHeader(int32_t) { return std::nullopt; }
+  virtual size_t CountDataSources() { return 0; }
 
   // Who hears of the sources whose ids the pool holds. Once it returns with a null listener, the
   // one before is not called any more.

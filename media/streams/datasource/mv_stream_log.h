@@ -1,0 +1,5 @@
+#pragma once
+
+#include "media/libnetcache/tools/cache_log.h"
+
+inline constexpr CacheLogger kStreamLog("MVStreamDataSource");

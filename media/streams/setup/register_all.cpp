@@ -1,0 +1,32 @@
+#include "media/streams/setup/register_all.h"
+
+#include <mutex>
+
+#include "media/streams/datasource/data_source_registry.h"
+#include "media/streams/datasource/ds_protocol.h"
+#include "media/streams/input/input_driver.h"
+#include "media/streams/interfaces/stream_makers.h"
+
+namespace streams {
+namespace {
+
+void NameMakers() {
+  // Never destroyed: the cache's threads may report to it while the process ends.
+  static auto* const dataSources = new DataSourceRegistry();
+  StreamMakers makers;
+  makers.dataSources = dataSources;
+  SetStreamMakers(std::move(makers));
+}
+
+void RegisterFormats() { ffurl_register_protocol(&kDsProtocol); }
+}  // namespace
+
+void av_register_all() {
+  static std::once_flag registered;
+  std::call_once(registered, [] {
+    NameMakers();
+    RegisterFormats();
+  });
+}
+
+}  // namespace streams
