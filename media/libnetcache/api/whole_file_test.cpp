@@ -127,6 +127,19 @@ TEST_F(WholeFile, AFaultyServerGivesRightBytesOrAnErrorAlsoOnDisk) {
       {"404-midway", {cut, refusal(404)}, mv_error_tag("H404")},
       {"503-midway", {cut, refusal(503)}, mv_error_tag("H503")},
       {"portal", {{.headers = {"Location: /page.html"}, .status = 302}}, MVERR_ILLEGAL_URL},
+      {"headcut", {cut, {.body = mFilm, .cutHeadAfter = 40}, good}},
+      {"login",
+       {{.body = "<html>Log in</html>",
+         .headers = {"Content-Type: text/html"},
+         .ignoreRange = true},
+        good}},
+      {"mistyped", {{.body = mFilm, .headers = {"Content-Type: text/html"}}}},
+      {"gzip", {{.body = "packed", .headers = {"Content-Encoding: gzip"}}, good}},
+      {"unplaced", {cut, {.body = mFilm, .status = 206, .ignoreRange = true}, good}},
+      {"replaced",
+       {{.body = mFilm, .headers = {"ETag: 1"}, .cutAfter = 100'000},
+        {.body = noise(mFilm.size(), 2), .headers = {"ETag: 2"}}},
+       MVERR_SIZE},
       {"other-file", {cut, {.body = noise(3 * kMiB, 2)}}, MVERR_SIZE},
   };
   for (const auto& c : cases) {
@@ -159,6 +172,14 @@ TEST_F(WholeFile, TheOpenerHearsOfAServerThatNeverTellsTheSize) {
     char byte = 0;
     EXPECT_EQ(mvcache_read(reader.id, &byte, 1), MVERR_HTTP_TIMEOUT);
   }
+}
+
+TEST_F(WholeFile, ATransferWithoutASizeIsEndedAtItsHeader) {
+  set_property(308, "2000");  // the total time-out
+  Reader reader(
+      serve("/f", {.body = mFilm, .bytesPerSecond = 1000, .ignoreRange = true, .chunked = true}));
+  EXPECT_EQ(reader.error, MVERR_HTTP_TIMEOUT);
+  EXPECT_GE(reader.heard->infos(MV_INFO_DOWNLOAD_URL).size(), 2u);
 }
 
 TEST_F(WholeFile, ASchedulerMustRedirect) {

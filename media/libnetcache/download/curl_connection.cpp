@@ -27,6 +27,20 @@ int32_t ResultOfStatus(int32_t status) {
   return status / 100 == 5 ? DL_ERR_HTTP_5XX : DL_OK;
 }
 
+CURLcode CodeOf(ResponseHeaders::Flaw flaw) {
+  switch (flaw) {
+    case ResponseHeaders::kNone:
+      return CURLE_OK;
+    case ResponseHeaders::kBadRange:
+      return CURLE_RANGE_ERROR;
+    case ResponseHeaders::kEncoded:
+      return CURLE_BAD_CONTENT_ENCODING;
+    case ResponseHeaders::kWebPage:
+      break;
+  }
+  return CURLE_WEIRD_SERVER_REPLY;
+}
+
 // Only a proxy without a scheme needs our help; libcurl reads the other settings by itself.
 const char* ProxyFromEnvironment() {
   const char* proxy = getenv("http_proxy");
@@ -294,22 +308,29 @@ void CurlConnection::onConnected(const char* address) {
 }
 
 void CurlConnection::onHeader(std::string_view line) {
-  const HeaderLine meaning = mAttempt.answer.read(line);
-  mReceiver.onHeader(line, meaning);
   // A chunked body ends with an empty line too.
-  if (meaning.kind != HeaderLine::kEnd || mAttempt.reached == TransferReport::kHeadersComplete)
-    return;
-  if (answer().status() / 100 == 1) return;
+  const bool wasComplete = answer().isComplete();
+  const HeaderLine meaning = mAttempt.answer.read(line);
+  if (wasComplete && meaning.kind == HeaderLine::kEnd) return;
+  if (wasComplete || !answer().isComplete()) return mReceiver.onHeader(line, meaning);
 
-  // A server that ignores the range answers 200 and sends the file from its beginning.
-  const int64_t bodyStart =
-      answer().rangeStart().value_or(answer().status() == 200 ? 0 : mRangeStart);
-  mAttempt.skip = answer().carriesContent() ? mRangeStart - bodyStart : 0;
+  mAttempt.skip = answer().carriesContent() ? mRangeStart - answer().bodyStart() : 0;
+  mAttempt.awaitsVerdict = true;
+  if (!answer().mayBeWebPage()) judgeAnswer({});
   reportPhase(TransferReport::kHeadersComplete);
+}
+
+// Receivers act on the empty line, so they never get that of an answer with a flaw.
+void CurlConnection::judgeAnswer(std::string_view firstBytes) {
+  if (!std::exchange(mAttempt.awaitsVerdict, false)) return;
+  mAttempt.refusal = CodeOf(answer().flaw(firstBytes));
+  if (!mAttempt.refusal) mReceiver.onHeader("\r\n", {HeaderLine::kEnd});
 }
 
 bool CurlConnection::onBody(std::string_view bytes) {
   if (mOptions.stop.stop_requested()) return true;
+  judgeAnswer(bytes);
+  if (mAttempt.refusal) return false;
   if (mAttempt.skip < 0 || (mSpeedLimit > 0 && !pace(std::ssize(bytes)))) return false;
   const int64_t skipped = std::min(mAttempt.skip, std::ssize(bytes));
   mAttempt.skip -= skipped;
@@ -324,7 +345,11 @@ void CurlConnection::onVerboseText(std::string_view text) const {
 
 CURLcode CurlConnection::endAttempt(CURLcode code) {
   const bool bodyEnded = code == CURLE_OK || code == CURLE_WRITE_ERROR;
+  if (code == CURLE_OK) judgeAnswer({});
   if (bodyEnded && mAttempt.skip != 0) code = CURLE_RANGE_ERROR;
+  if (bodyEnded && mAttempt.refusal) code = mAttempt.refusal;
+  // libcurl takes a connection that closes inside the header for an answer without a body.
+  if (bodyEnded && answer().status() != 0 && !answer().isComplete()) code = CURLE_PARTIAL_FILE;
   // Bytes may have been dropped.
   if (bodyEnded && (mAttempt.aborted || mOptions.stop.stop_requested()))
     code = CURLE_ABORTED_BY_CALLBACK;

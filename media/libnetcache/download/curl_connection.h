@@ -87,6 +87,8 @@ class CurlConnection {
     std::string peer = {};
     int64_t skip = 0;  // what the body has before the range; below 0 it begins too late
     bool aborted = false;
+    bool awaitsVerdict = false;  // the receiver has not got the empty line yet
+    CURLcode refusal = CURLE_OK;
   };
 
   template <typename Value>
@@ -102,6 +104,7 @@ class CurlConnection {
   void onSocket(const curl_sockaddr& address);
   void onConnected(const char* address);
   void onHeader(std::string_view line);
+  void judgeAnswer(std::string_view firstBytes);
   bool onBody(std::string_view bytes);
   bool pace(int64_t bytes);
   void onVerboseText(std::string_view text) const;

@@ -120,6 +120,10 @@ void MDLCurl::dlHandle_setopt(Member& member, const std::string& address) {
     options.addresses.set(UrlServer(mRequest.url).host, DL_Strings(attempts, address));
   }
   const auto onHeader = [this, &member](std::string_view line, const HeaderLine& meaning) {
+    const CurlConnection& connection = member.connection();
+    if (meaning.kind == HeaderLine::kEnd)
+      member.replaced |=
+          !member.versions.isSameFile(connection.currentAddress(), connection.answer());
     if (member.showsHeaders()) mdl_curl_header_cb(line, meaning);
   };
   const auto onBody = [this, &member](std::string_view bytes) { return write(member, bytes); };
@@ -196,8 +200,7 @@ int32_t MDLCurl::checkShare(Member& member) {
   if (mMembers.size() == 1) return DL_OK;
   const ResponseHeaders& answer = member.connection().answer();
   // Another size means that this address has another file.
-  const bool isWholeFile = answer.status() == 200 && !answer.rangeStart();
-  const std::optional<int64_t> size = isWholeFile ? answer.contentLength() : answer.totalSize();
+  const std::optional<int64_t> size = answer.fileSize();
   if (mTotalSize && size && size != mTotalSize) return DL_ERR_WRITE;
   if (member.hasShare()) return DL_OK;
 
@@ -251,9 +254,9 @@ bool MDLCurl::mdl_curl_progress_cb() {
 
 void MDLCurl::mdl_curl_header_cb(std::string_view line, const HeaderLine& meaning) {
   const ResponseHeaders& answer = mPrimary->connection().answer();
-  const bool tellsSize = meaning.kind == HeaderLine::kContentRange && answer.carriesContent() &&
-                         answer.totalSize() > mRequest.start;
-  if (tellsSize && !mTotalSize) shareOut(*answer.totalSize());
+  const bool tellsSize = meaning.kind == HeaderLine::kEnd && answer.carriesContent() &&
+                         answer.hasContentRange() && answer.fileSize() > mRequest.start;
+  if (tellsSize && !mTotalSize) shareOut(*answer.fileSize());
   mEvents.send(DL_ET_HEADER, line);
 }
 
@@ -296,7 +299,7 @@ bool MDLCurl::allocateBuffers(int64_t share) {
 bool MDLCurl::write(Member& member, std::string_view bytes) {
   const std::string_view wanted =
       member.expected ? bytes.substr(0, *member.expected - member.received) : bytes;
-  if (wanted.empty()) return false;
+  if (wanted.empty() || member.replaced) return false;
   // Without the header lines the caller could not tell an error page.
   if (!member.showsHeaders() && !member.connection().answer().carriesContent()) return false;
 

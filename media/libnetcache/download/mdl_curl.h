@@ -38,6 +38,8 @@ class MDLCurl {
     bool waiting = false;                 // to be attached, which no callback of libcurl may do
     bool inMulti = false;
     bool resumed = false;
+    FileVersions versions = {};
+    bool replaced = false;  // the file, between two of its requests
 
     CurlConnection& connection() const { return handle->connection(); }
     // The caller sees one answer, also when the primary has to ask again for its rest.

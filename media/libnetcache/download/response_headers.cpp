@@ -2,6 +2,8 @@
 
 #include <curl/curl.h>
 
+#include <algorithm>
+#include <array>
 #include <memory>
 
 #include "common/osal/ascii_text.h"
@@ -32,10 +34,29 @@ std::optional<int64_t> ParseCount(std::string_view text) {
   const std::optional<int64_t> number = ParseInteger(Trimmed(text));
   return number >= 0 ? number : std::nullopt;
 }
+
+// Servers also put such words as "identity" or "utf-8" there, and mean no harm.
+bool IsCompression(std::string_view coding) {
+  return coding == "br" ||
+         std::ranges::any_of(std::array{"gzip", "deflate", "compress", "zstd"},
+                             [&](const char* name) { return coding.find(name) != coding.npos; });
+}
+
+bool BeginsLikeMarkup(std::string_view bytes) {
+  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+  constexpr size_t kTelling = 8;  // random bytes are hardly ever a '<' and so much text
+  if (bytes.starts_with(kByteOrderMark)) bytes.remove_prefix(kByteOrderMark.size());
+  const std::string_view start = Trimmed(bytes).substr(0, kTelling);
+  const auto isText = [](char c) { return (c >= ' ' && c <= '~') || c == '\r' || c == '\n'; };
+  return start.empty() || (start.front() == '<' && std::ranges::all_of(start, isText));
+}
 }  // namespace
 
 HeaderLine ResponseHeaders::read(std::string_view line) {
-  if (line == "\r\n" || line == "\n") return {HeaderLine::kEnd};
+  if (line == "\r\n" || line == "\n") {
+    mAnswer.complete = status() / 100 != 1;
+    return {HeaderLine::kEnd};
+  }
   if (line.starts_with("HTTP/")) return readStatus(line);
 
   const size_t colon = line.find(':');
@@ -48,7 +69,29 @@ HeaderLine ResponseHeaders::read(std::string_view line) {
   if (name == "via") return {HeaderLine::kVia, value};
   if (name == "x-cache") return {HeaderLine::kXCache, value};
   if (name == "forbidden-reason") return {HeaderLine::kForbiddenReason, value, LeadingInt32(value)};
+  if (name == "etag") mAnswer.entityTag = value.substr(value.starts_with("W/") ? 2 : 0);
+  if (name == "content-type") mAnswer.html = StartsWithIgnoringCase(value, "text/html");
+  if (name == "content-encoding") mAnswer.encoded |= IsCompression(LowerCase(value));
   return {};
+}
+
+ResponseHeaders::Flaw ResponseHeaders::flaw(std::string_view firstBytes) const {
+  if (!carriesContent()) return kNone;
+  if ((status() == 206 || mAnswer.rangeStart) && !hasSoundRange()) return kBadRange;
+  if (mAnswer.encoded) return kEncoded;
+  return mayBeWebPage() && !firstBytes.empty() && BeginsLikeMarkup(firstBytes) ? kWebPage : kNone;
+}
+
+bool ResponseHeaders::hasSoundRange() const {
+  if (!mAnswer.rangeStart || mAnswer.rangeLast < mAnswer.rangeStart) return false;
+  if (*mAnswer.rangeLast >= mAnswer.totalSize.value_or(INT64_MAX)) return false;
+  return !mAnswer.contentLength ||
+         mAnswer.contentLength == *mAnswer.rangeLast - *mAnswer.rangeStart + 1;
+}
+
+std::optional<int64_t> ResponseHeaders::fileSize() const {
+  if ((!carriesContent() && status() != 416) || flaw() != kNone) return std::nullopt;
+  return hasContentRange() ? mAnswer.totalSize : mAnswer.contentLength;
 }
 
 HeaderLine ResponseHeaders::readStatus(std::string_view line) {
@@ -70,10 +113,12 @@ HeaderLine ResponseHeaders::readContentRange(std::string_view value) {
   const std::string_view range =
       StartsWithIgnoringCase(value, kUnit) ? Trimmed(value.substr(kUnit.size())) : value;
   const size_t slash = range.find('/');
-  const std::optional<int64_t> start = ParseCount(range.substr(0, range.find('-')));
+  const size_t dash = range.find('-');
+  const std::optional<int64_t> start = ParseCount(range.substr(0, dash));
   if (slash == range.npos || (!start && !range.starts_with('*'))) return {};
 
   mAnswer.rangeStart = start;
+  if (dash < slash) mAnswer.rangeLast = ParseCount(range.substr(dash + 1, slash - dash - 1));
   mAnswer.totalSize = ParseCount(range.substr(slash + 1));
   return {HeaderLine::kContentRange, std::string(value), mAnswer.totalSize.value_or(0)};
 }
@@ -85,6 +130,13 @@ HeaderLine ResponseHeaders::readLocation(std::string_view value) {
   if (!IsHttpUrl(target)) return {};
   mUrl = target;
   return {HeaderLine::kLocation, std::move(target)};
+}
+
+bool FileVersions::isSameFile(const std::string& address, const ResponseHeaders& answer) {
+  const std::string& tag = answer.entityTag();
+  if (tag.empty() || !answer.carriesContent()) return true;
+  const std::string place = address + ' ' + answer.url().substr(0, answer.url().find('?'));
+  return mTags.try_emplace(place, tag).first->second == tag;
 }
 
 std::string HeaderLineForLog(std::string_view line) {

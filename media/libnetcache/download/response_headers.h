@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -28,6 +29,14 @@ struct HeaderLine {
 // without regard to case. Make a new one for each transfer; it has no lock.
 class ResponseHeaders {
  public:
+  // Whether an answer with content can be trusted.
+  enum Flaw {
+    kNone,
+    kBadRange,  // a part that doesn't say which it is, or contradicts itself
+    kEncoded,   // compressed, which we never ask for
+    kWebPage,   // such as a hotel's login page, in the place of whatever was asked for
+  };
+
   ResponseHeaders() = default;
   // `url` is the one that was asked for.
   explicit ResponseHeaders(std::string url) : mUrl(std::move(url)) {}
@@ -41,17 +50,29 @@ class ResponseHeaders {
   int32_t status() const { return mAnswer.status; }
   // Status 200 or 206: the body is the file and not an error page.
   bool carriesContent() const { return status() == 200 || status() == 206; }
-  std::optional<int64_t> contentLength() const { return mAnswer.contentLength; }
-  // From Content-Range: where the body begins in the file, and the file's size.
-  std::optional<int64_t> rangeStart() const { return mAnswer.rangeStart; }
-  std::optional<int64_t> totalSize() const { return mAnswer.totalSize; }
+  // Its empty line has come.
+  bool isComplete() const { return mAnswer.complete; }
+  // Only the first bytes of the body can tell the verdict: servers also call playlists and keys
+  // HTML.
+  bool mayBeWebPage() const { return carriesContent() && mAnswer.html && bodyStart() == 0; }
+  // The download library refuses an answer with a flaw before anybody sees its empty line.
+  Flaw flaw(std::string_view firstBytes = {}) const;
+  // Where the body begins in the file. A server that ignores the range sends all of it.
+  int64_t bodyStart() const { return mAnswer.rangeStart.value_or(0); }
+  // The size of the whole file, when this answer tells it; a 416 may.
+  std::optional<int64_t> fileSize() const;
+  bool hasContentRange() const { return mAnswer.rangeStart || mAnswer.totalSize; }
+  const std::string& entityTag() const { return mAnswer.entityTag; }
 
  private:
   struct Answer {
     int32_t status = 0;
-    std::optional<int64_t> contentLength = {}, rangeStart = {}, totalSize = {};
+    std::optional<int64_t> contentLength = {}, rangeStart = {}, rangeLast = {}, totalSize = {};
+    std::string entityTag = {};
+    bool encoded = false, html = false, complete = false;
   };
 
+  bool hasSoundRange() const;
   HeaderLine readStatus(std::string_view line);
   HeaderLine readContentLength(std::string_view value);
   HeaderLine readContentRange(std::string_view value);
@@ -59,6 +80,17 @@ class ResponseHeaders {
 
   std::string mUrl;
   Answer mAnswer;
+};
+
+// Notices a file that is replaced during one load. Each server makes its own ETags, so only answers
+// from one address are compared.
+class FileVersions {
+ public:
+  // False when that address has given the file another tag before.
+  bool isSameFile(const std::string& address, const ResponseHeaders& answer);
+
+ private:
+  std::map<std::string, std::string> mTags;
 };
 
 // The line as it may be logged: without its end, and without the value of a cookie.

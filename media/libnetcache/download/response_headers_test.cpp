@@ -43,16 +43,51 @@ TEST(ResponseHeaders, TellsWhatALineSays) {
   }
 }
 
+TEST(ResponseHeaders, JudgesAnAnswerAndTellsTheSizeOfItsFile) {
+  using enum ResponseHeaders::Flaw;
+  const struct {
+    int status;
+    std::vector<const char*> lines;
+    ResponseHeaders::Flaw flaw;
+    std::optional<int64_t> size = {};
+    const char* body = "film";
+  } cases[] = {
+      {200, {"Content-Length: 9"}, kNone, 9},
+      {200, {}, kNone},
+      {404, {"Content-Length: 9", "Content-Encoding: gzip"}, kNone},
+      {416, {"Content-Range: bytes */9"}, kNone, 9},
+      {206, {"Content-Length: 4", "Content-Range: bytes 5-8/9"}, kNone, 9},
+      {206, {"Content-Length: 4", "Content-Range: bytes 0-3/*"}, kNone},
+      {206, {"Content-Length: 4"}, kBadRange},
+      {206, {"Content-Range: bytes 0-x/9"}, kBadRange},
+      {206, {"Content-Range: bytes */9"}, kBadRange},
+      {206, {"Content-Range: bytes 5-9/9"}, kBadRange},
+      {206, {"Content-Length: 9", "Content-Range: bytes 5-8/9"}, kBadRange},
+      {200, {"Content-Length: 9", "Content-Encoding: GZIP"}, kEncoded},
+      {200, {"Content-Length: 9", "Content-Encoding: identity"}, kNone, 9},
+      {200, {"Content-Type: text/html; charset=utf-8"}, kWebPage, {}, "\r\n<!DOCTYPE html>"},
+      {200, {"Content-Type: text/html"}, kNone, {}, "#EXTM3U\n"},
+      {200, {"Content-Type: text/html"}, kNone, {}, "<a\x02\x91 is a key"},
+  };
+  for (const auto& c : cases) {
+    ResponseHeaders headers;
+    headers.read("HTTP/1.1 " + std::to_string(c.status));
+    for (const char* line : c.lines) headers.read(line);
+    EXPECT_EQ(headers.flaw(c.body), c.flaw) << &c - cases;
+    EXPECT_EQ(headers.fileSize(), c.size) << &c - cases;
+  }
+}
+
 TEST(ResponseHeaders, ARedirectLeavesNothingButItsTarget) {
   ResponseHeaders headers("http://a/1");
   for (const char* line : {"HTTP/1.1 302 Found", "Location: http://b/films/2", "Content-Length: 9",
                            "Content-Range: bytes 0-8/9", "HTTP/1.1 302 Found", "Location: 3"}) {
     headers.read(line);
-    EXPECT_FALSE(headers.contentLength());
+    EXPECT_FALSE(headers.fileSize());
   }
   headers.read("HTTP/1.1 200 OK");
   EXPECT_EQ(headers.url(), "http://b/films/3");
-  EXPECT_FALSE(headers.totalSize());
+  EXPECT_FALSE(headers.fileSize());
 }
 
 TEST(ResponseHeaders, CookiesStayOutOfTheLog) {

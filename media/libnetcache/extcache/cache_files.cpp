@@ -12,6 +12,10 @@ bool blk_parser_v1_t::load_header() {
   return true;
 }
 
+bool blk_parser_v1_t::is_in_its_place() const {
+  return m_path.ends_with('/' + std::to_string(m_fields.block_offset / MVBlock::kSize));
+}
+
 void blk_parser_v1_t::set_body_size(int32_t size) {
   m_fields.body_size = size;
   CacheLog(LOG_INFO, "blk_parser_v1_t set_body_size :%d", size);

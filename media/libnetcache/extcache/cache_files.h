@@ -74,6 +74,8 @@ class blk_parser_v1_t : public basic_file {
   void set_importance_level(int32_t level) { m_fields.importance_level = level; }
   // Of a block: its place in the media file and the pages that are filled.
   void set_block_offset(int64_t offset) { m_fields.block_offset = offset; }
+  // Whether the file is named by the number of the block that it holds.
+  bool is_in_its_place() const;
   const MVBlock::Bitmap& get_bitmap() const { return m_fields.bitmap; }
   void set_bitmap(const MVBlock::Bitmap& bitmap) { m_fields.bitmap = bitmap; }
   // Of a segment.

@@ -7,7 +7,8 @@
 #include "media/libnetcache/tools/cache_log.h"
 
 bool block_file_parser_t::load(blk_parser_v1_t& file, MVBlock& block) const {
-  if (!file.load_header() || file.get_variant() != VARIANT_BLOCK || !file.prepare_body()) {
+  if (!file.load_header() || file.get_variant() != VARIANT_BLOCK || !file.is_in_its_place() ||
+      !file.prepare_body()) {
     return false;
   }
   if (!file.load_body_chunk(block.getBuffer()) || !file.check_body()) return false;

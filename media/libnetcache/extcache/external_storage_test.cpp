@@ -122,6 +122,7 @@ TEST_F(Storage, ServesNothingOfADamagedFile) {
       {"digest", [&] { Flip(path, kHeader - 1); }},
       {"body", [&] { Flip(path, kHeader + 5000); }},
       {"end missing", [&] { fs::resize_file(path, kHeader + kMiB - 1); }},
+      {"another block", [&] { Save("film", 1), Write(path, Read(mUsing + "film/1")); }},
       {"a segment", [&] { Write(path, Read(mUsing + "stream/0")); }},
   };
   const auto block = MVBlock::create();

@@ -62,7 +62,8 @@ void CMVGeneralLoadController::onDownloadEnd(const MVSliceRef& unit, MVMessage& 
   const SlicePayload::Progress progress = unit->payload.progress();
   kSliceLog.log(LOG_INFO, "head->download_size(%" PRId64 "), head->file_size(%" PRId64 ")",
                 progress.downloaded, progress.size);
-  if (progress.downloaded >= progress.size) return onDownloadComplete(unit, message);
+  if (progress.sized && progress.downloaded >= progress.size)
+    return onDownloadComplete(unit, message);
   if (unit->isOutOfTime(mv_steady_us())) {
     onDownloadTimeout(unit, message);
     return kSliceLog.log(LOG_INFO, "Download Timeout end");

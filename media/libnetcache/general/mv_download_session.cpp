@@ -19,12 +19,6 @@ int64_t NextSessionId() {
   } while (!latest.compare_exchange_weak(before, id));
   return id;
 }
-
-// The size of the whole file, when the answer tells it.
-std::optional<int64_t> WholeSize(const ResponseHeaders& answer) {
-  if (answer.totalSize() > 0) return answer.totalSize();
-  return answer.status() == 200 ? answer.contentLength() : std::nullopt;
-}
 }  // namespace
 
 bool MVDownloadSession::Timer::expires(int64_t nowUs) {
@@ -192,10 +186,11 @@ void MVDownloadSession::onVia(const std::string& via) {
 void MVDownloadSession::onHeadersEnd() {
   if (!mHeaders.carriesContent() || mRefused) return;
   const SlicePayload::Progress known = mUnit.payload.progress();
-  const std::optional<int64_t> size = WholeSize(mHeaders);
-  // Another size than before means another file, whose bytes don't continue ours.
-  if (size && (known.sized ? *size != known.size : *size < known.downloaded))
-    return refuse(MVERR_FILE_IO);
+  const std::optional<int64_t> size = mHeaders.fileSize();
+  // Another size or tag than before means another file, whose bytes don't continue ours.
+  if (known.downloaded == 0) mUnit.versions = {};
+  const bool otherSize = size && (known.sized ? *size != known.size : *size < known.downloaded);
+  if (otherSize || !mUnit.versions.isSameFile(mAddress, mHeaders)) return refuse(MVERR_FILE_IO);
   if (known.sized) return;
   if (size) return setSize(*size);
   mUnit.payload.allocateGrowing();
@@ -211,6 +206,7 @@ void MVDownloadSession::setSize(int64_t size) {
 }
 
 void MVDownloadSession::onConnected(const std::string& address) {
+  mAddress = address;
   if (mFromProxy) return;
   if (std::exchange(mRedirected, false)) {
     mUnit.redirectIp.set(address);
@@ -228,13 +224,20 @@ void MVDownloadSession::onConnected(const std::string& address) {
 void MVDownloadSession::onFinish(int32_t result) {
   mUnit.durationUs = mv_steady_us() - mUnit.firstStartUs;
   if (mRefused) return;
+  const SlicePayload::Progress progress = mUnit.payload.progress();
+  if (result == DL_ERR_HTTP_416 && !progress.sized && progress.downloaded > 0 &&
+      mHeaders.fileSize().value_or(progress.downloaded) == progress.downloaded) {
+    setSize(progress.downloaded);
+    return post(MV_SLICE_DOWNLOAD_END);
+  }
   if (result != DL_OK) {
     return postError(MV_SLICE_DOWNLOAD_ERROR,
                      mv_download_result_to_error(result, mErrorDetail, urlType()));
   }
   // Such as 204, or a redirect that leads nowhere: that is no slice of 0 bytes.
   if (!mHeaders.carriesContent()) return refuse(MVERR_HTTP_OTHER_4XX);
-  if (const auto progress = mUnit.payload.progress(); !progress.sized) setSize(progress.downloaded);
+  // A part without a total may not be the last: the controller asks on until a 416 comes.
+  if (!progress.sized && !mHeaders.hasContentRange()) setSize(progress.downloaded);
   post(MV_SLICE_DOWNLOAD_END);
 }
 

@@ -96,6 +96,7 @@ class MVDownloadSession : public MVRefBase {
 
   // From the start on, these are the transfer's.
   ResponseHeaders mHeaders;
+  std::string mAddress;  // connected to
   int64_t mStartUs = 0;
   int64_t mBytesReceived = 0;
   SpeedWindow mWindow{3 * kUsPerSecond};

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "media/libnetcache/download/response_headers.h"
 #include "media/libnetcache/tools/mv_condition.h"
 #include "media/libnetcache/tools/mv_message.h"
 #include "media/libnetcache/tools/mv_shared_text.h"
@@ -105,6 +106,7 @@ struct MVSliceUnit : MVRefBase {
   std::atomic<bool> inMemoryQueue{false};
   std::atomic<int64_t> readPosition{0};
 
+  FileVersions versions;  // the running transfer's
   SlicePayload payload;
 };
 

@@ -104,10 +104,12 @@ void MVPreloadController::onEvent(int32_t event, const void* data, int32_t lengt
 void MVPreloadController::onHeaderLine(std::string_view text) {
   kLog.log(LOG_INFO, "====> %s", HeaderLineForLog(text).c_str());
   const HeaderLine line = mHeaders.read(text);
-  if (line.kind != HeaderLine::kContentRange || !mHeaders.carriesContent()) return;
-  kLog.log(LOG_INFO, "send msg of file size: %ld", line.number);
+  if (line.kind != HeaderLine::kEnd || !mHeaders.carriesContent() || !mHeaders.hasContentRange())
+    return;
+  const int64_t size = mHeaders.fileSize().value_or(0);
+  kLog.log(LOG_INFO, "send msg of file size: %ld", size);
   const MVMessageRef message = MVMessage::create(MV_LOAD_INFO);
-  message->setInt64("file_size", line.number);
+  message->setInt64("file_size", size);
   postMsg(message);
 }
 

@@ -246,6 +246,7 @@ class CMVSimpleController final : public MVWorkerController {
 
   // The worker sets it up while no transfer runs.
   Transfer mTransfer;
+  FileVersions mVersions;  // like mTransfer, but through all transfers
 
   // Made by `init`.
   std::unique_ptr<IMVActionsClient> mActionsClient;

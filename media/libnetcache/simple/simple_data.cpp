@@ -153,19 +153,22 @@ void CMVSimpleController::onHeaderLine(std::string_view text) {
 // The size of the whole file as this answer tells it; 0 when it doesn't.
 int64_t CMVSimpleController::parseContentRange() const {
   const ResponseHeaders& answer = mTransfer.headers;
-  if (!answer.carriesContent() && answer.status() != 416) return 0;
-  if (answer.totalSize() || answer.rangeStart()) return answer.totalSize().value_or(0);
-  const int64_t length = mParseContentLength ? answer.contentLength().value_or(0) : 0;
-  // A part's length is the file's only when the file ends before the part that was asked for.
-  const bool whole =
-      answer.status() == 200 || (mTransfer.range.start == 0 && length < mTransfer.range.end);
-  return whole ? length : 0;
+  return mParseContentLength || answer.hasContentRange() ? answer.fileSize().value_or(0) : 0;
 }
 
 void CMVSimpleController::onHeadersEnd() {
-  const int64_t size = parseContentRange();
-  if (mTransfer.refused || size <= 0 || size > kLargestFile) return;
-  const bool same = mFileSize <= 0 || mFileSize == size;
+  if (mTransfer.refused) return;
+  const int64_t told = parseContentRange();
+  const int64_t size = told > 0 ? told : mFileSize.load();
+  if (size <= 0 || size > kLargestFile) {
+    // No page has a place in a file of unknown size.
+    mTransfer.refused = mTransfer.headers.carriesContent();
+    if (mTransfer.refused) postMsg(transferMessage(MV_LOAD_END));
+    return;
+  }
+  const bool same = (mFileSize <= 0 || mFileSize == size) &&
+                    mVersions.isSameFile(mDownloadIp.get(), mTransfer.headers);
+  if (same && told <= 0) return;
   if (same) {
     mFileSize = size;
     kSimpleLog.log(LOG_INFO, "send msg of file size: %ld", size);

@@ -25,7 +25,7 @@ std::string Format(const char* format, va_list arguments) {
 void Write(const char* classTag, uint32_t level, std::optional<int32_t> id, const char* format,
            va_list arguments) {
   const bool toFramework = ZudLogNetCacheEnabled() && level <= ZudLogLevel();
-  const bool toSink = id && !mvplog_is_muted();
+  const bool toSink = id && mvplog_is_heard();
   if (!toFramework && !toSink) return;
 
   const std::string text = Format(format, arguments);

@@ -36,6 +36,11 @@ int32_t mvplog_is_muted() {
   return gSink.muted;
 }
 
+bool mvplog_is_heard() {
+  const std::scoped_lock lock(gSink.lock);
+  return gSink.listens();
+}
+
 void mvplog_write(const char* text) {
   const std::scoped_lock lock(gSink.lock);
   if (text && gSink.listens()) gSink.write(gSink.context, text);

@@ -16,6 +16,8 @@ void mvplog_clear_callback();
 void mvplog_set_muted(int32_t muted);
 // Ask before building a prefix.
 int32_t mvplog_is_muted();
+// There is a sink, and it is not muted.
+bool mvplog_is_heard();
 
 void mvplog_write(const char* text);
 // The prefix, which may be null, and the message: 1023 characters at most.
