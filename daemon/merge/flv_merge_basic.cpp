@@ -40,9 +40,19 @@ bool flv_tag::is_sequence_header() const {
 
 int64_t flv_tag::data_size() const { return static_cast<int64_t>(GetBE(&header[1], 3)); }
 
-int64_t flv_track_clock::shift(int64_t time) {
-  mHistory = {time + mOffset, mHistory[0], mHistory[1]};
-  return mHistory[0];
+int64_t flv_clocks::shift(bool video, int64_t time) {
+  auto& [history, in_slice] = video ? mVideo : mAudio;
+  // The sound of a slice may reach into the next one's, but no track steps back.
+  history = {std::max(time + mOffset, history[0]), history[0], history[1]};
+  in_slice = true;
+  return history[0];
+}
+
+void flv_clocks::end_slice() {
+  const auto& history = (mVideo.in_slice ? mVideo : mAudio).history;
+  // The interval before the last tag counts: that tag may only mark the end, at the same time.
+  mOffset = history[0] + history[1] - history[2];
+  mVideo.in_slice = mAudio.in_slice = false;
 }
 
 void Flv_Merge_Basic::_reset_params() {
@@ -211,12 +221,11 @@ int Flv_Merge_Basic::walk(int index, int64_t start, int64_t end, flv_clocks& clo
       const bool video = tag->type() == kFlvVideoTag;
       bool& drop_header = video ? drop_video_header : drop_audio_header;
       if (tag->is_sequence_header() && std::exchange(drop_header, false)) continue;
-      tag->time = (video ? clocks.video : clocks.audio).shift(tag->time);
+      tag->time = clocks.shift(video, tag->time);
     }
     if (const int result = visit(index, *tag); result != 0) return result;
   }
-  clocks.audio.end_slice();
-  clocks.video.end_slice();
+  clocks.end_slice();
   return 0;
 }
 

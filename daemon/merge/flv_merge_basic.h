@@ -38,21 +38,22 @@ struct flv_tag {
   double seconds() const { return static_cast<double>(time) / 1000; }
 };
 
-// Lets each slice of a track go on where the one before it has ended. Times are milliseconds.
-class flv_track_clock {
+// Lets each slice go on where the one before it has ended. Both tracks get the video's offset, so
+// that they stay together. Times are milliseconds.
+class flv_clocks {
  public:
-  int64_t shift(int64_t time);
-  // The interval before the last tag counts: that tag may only mark the end, at the same time.
-  void end_slice() { mOffset = mHistory[0] + mHistory[1] - mHistory[2]; }
+  int64_t shift(bool video, int64_t time);
+  void end_slice();
 
  private:
-  int64_t mOffset = 0;
-  std::array<int64_t, 3> mHistory{};  // the latest first
-};
+  struct track {
+    std::array<int64_t, 3> history{};  // the latest first
+    bool in_slice = false;
+  };
 
-struct flv_clocks {
-  flv_track_clock audio;
-  flv_track_clock video;
+  int64_t mOffset = 0;
+  track mAudio;
+  track mVideo;
 };
 
 // Joins FLV slices: scans them for the metadata of the whole, then copies their sound and video

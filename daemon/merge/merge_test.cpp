@@ -111,6 +111,10 @@ TEST_F(Merge, TheFilmComesOutAsItWentIn) {
       {"sound of one sample size", {.audio = "ac3"}, 102},
       {"only key frames", {.more = "-g 1"}, 102},
       {"a time code", {.more = "-timecode 01:00:00:00"}, 102},
+      {"uneven frame times",
+       {.more = "-vf 'select=lt(mod(n\\,25)\\,9)+not(mod(n\\,4))+gt(mod(n\\,25)\\,21)' -fps_mode "
+                "passthrough -bf 0 -force_key_frames 1,2"},
+       102},
       {"FLV", kFlv, 101},
       {"FLV of an older codec", {.video = "flv", .audio = "", .container = "flv"}, 101},
   };
@@ -131,6 +135,20 @@ TEST_F(Merge, TheFilmComesOutAsItWentIn) {
     EXPECT_EQ(checksums(film), expected);
     EXPECT_EQ(timing(film), timing(mFilm));
   }
+}
+
+TEST_F(Merge, TheSoundOfAnFlvKeepsItsPlaceBesideThePictures) {
+  download(kFlv);
+  const auto lead_of_sound = [&](const std::string& flv) {
+    const std::string film = mFolder / "probed.flv";
+    EXPECT_TRUE(WriteWholeFile(film, flv));
+    return support::runShell(
+        "ffprobe -v error -show_entries packet=codec_type,dts -of csv=p=0 " + film +
+        R"( | awk -F, '{ last[$1] = $2 } END { print last["audio"] - last["video"] }')");
+  };
+  const std::string expected = lead_of_sound(media_of(mFiles.back()));
+  ASSERT_EQ(merge(), kMergeDone);
+  EXPECT_EQ(lead_of_sound(merged()), expected);
 }
 
 TEST_F(Merge, AStretchedFirstSampleDoesNotSlowTheWholeTrack) {

@@ -51,8 +51,7 @@ struct CStsd {
 
 struct CStts {
   int64_t size = 0;
-  uint32_t sample_count = 0;
-  uint32_t sample_delta = 0;
+  std::vector<tPair> runs;  // a count of samples, and the length of each
 };
 
 struct CStss {
@@ -113,6 +112,7 @@ struct CTrak {
   std::string codec;
   std::vector<uint8_t> entry;
   std::optional<std::vector<uint32_t>> sync_samples;  // without the table, all samples are
+  std::vector<tPair> sample_lengths;
   std::vector<tPair> chunk_runs;
   std::vector<uint32_t> sample_sizes;
   std::vector<uint64_t> chunk_offsets;

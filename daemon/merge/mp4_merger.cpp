@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <boost/thread/thread_only.hpp>
+#include <cmath>
 #include <limits>
 #include <span>
+#include <utility>
 
 namespace mxget {
 namespace {
@@ -18,8 +20,21 @@ bool is_usable(const CAudio& audio) {
   return audio.samples.empty() || (audio.rate > 0 && !audio.codec.empty());
 }
 
+// A slice may count in another time scale. Its ends are rounded, not its lengths, so nothing adds
+// up.
 void append(media_track& film, const media_track& slice) {
-  film.samples.insert(film.samples.end(), slice.samples.begin(), slice.samples.end());
+  const double scale =
+      slice.timescale > 0 ? static_cast<double>(film.timescale) / slice.timescale : 1;
+  const auto fitted = [](double time) {
+    return static_cast<int32_t>(std::clamp<double>(time, INT32_MIN, INT32_MAX));
+  };
+  double end = 0;
+  for (CSample sample : slice.samples) {
+    const double start = std::exchange(end, end + slice.length_of(sample) * scale);
+    sample.delta = fitted(std::round(end) - std::round(start));
+    sample.composition_offset = fitted(std::round(sample.composition_offset * scale));
+    film.samples.push_back(sample);
+  }
 }
 
 }  // namespace

@@ -44,6 +44,15 @@ CBuf take_payload(CBuf& buf, const CHeader& header) {
   return payload;
 }
 
+// Gives each sample the value of its run.
+void spread(const std::vector<tPair>& runs, std::vector<CSample>& samples,
+            int32_t CSample::*field) {
+  auto sample = samples.begin();
+  for (const auto& [count, value] : runs) {
+    for (int32_t i = 0; i < count && sample != samples.end(); ++i) (*sample++).*field = value;
+  }
+}
+
 float per_second(float units, const CTrak& trak) {
   return trak.sample_delta > 0
              ? static_cast<float>(trak.timescale) * units / static_cast<float>(trak.sample_delta)
@@ -210,15 +219,11 @@ int Mp4_Merge_Basic::analysis_stsd(const CBuf& buf, CTrak& trak) const {
 }
 
 int Mp4_Merge_Basic::analysis_stts(const CBuf& buf, CTrak& trak) const {
+  if (read_table(buf, 4, 8, trak.sample_lengths, get_pair) != 0) return -1;
   // The sound track of a last segment may have no samples at all.
-  if (buf.available() == 8 && GetBE32(buf.cur + 4) == 0) return 0;
-  if (buf.available() < 16) return -1;
-  // The whole film gets this one length, and the first sample is often stretched to fill a gap.
-  tPair longest = get_pair(buf.cur + 8);
-  for (int64_t at = 16; at + 8 <= buf.available(); at += 8) {
-    if (const tPair run = get_pair(buf.cur + at); run.first > longest.first) longest = run;
-  }
-  trak.sample_delta = longest.second;
+  if (trak.sample_lengths.empty()) return 0;
+  // The first sample is often stretched to fill a gap.
+  trak.sample_delta = std::ranges::max(trak.sample_lengths, {}, &tPair::first).second;
   return 0;
 }
 
@@ -280,7 +285,9 @@ int Mp4_Merge_Basic::get_track(media_track& track, const CTrak& trak, int slice)
   track.entry = trak.entry;
   track.timescale = trak.timescale;
   track.sample_delta = trak.sample_delta;
-  return get_samples(track.samples, trak, slice);
+  if (get_samples(track.samples, trak, slice) != 0) return -1;
+  spread(trak.sample_lengths, track.samples, &CSample::delta);
+  return 0;
 }
 
 int Mp4_Merge_Basic::get_video(CVideo& video, const CTrak& trak, int slice) {
@@ -289,12 +296,7 @@ int Mp4_Merge_Basic::get_video(CVideo& video, const CTrak& trak, int slice) {
   video.width = trak.width;
   video.height = trak.height;
 
-  auto sample = video.samples.begin();
-  for (const tPair& run : trak.composition_offsets) {
-    for (int32_t i = 0; i < run.first && sample != video.samples.end(); ++i, ++sample) {
-      sample->composition_offset = run.second;
-    }
-  }
+  spread(trak.composition_offsets, video.samples, &CSample::composition_offset);
   if (!trak.sync_samples) {
     for (CSample& each : video.samples) each.sync = 1;
     return 0;

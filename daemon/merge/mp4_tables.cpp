@@ -12,12 +12,17 @@ int64_t table_size(size_t entries, int64_t width) {
   return kHeader + 8 + static_cast<int64_t>(entries) * width;
 }
 
+void add_to_runs(std::vector<tPair>& runs, int32_t value) {
+  if (runs.empty() || runs.back().second != value) runs.push_back({0, value});
+  ++runs.back().first;
+}
+
 // The tables that both kinds of track have.
 CStbl get_stbl(const media_track& track, int32_t chunk, bool wide) {
   const auto count = static_cast<int32_t>(track.samples.size());
   CStbl stbl;
   stbl.stsd = get_stsd(track);
-  stbl.stts = {kStts, static_cast<uint32_t>(count), static_cast<uint32_t>(track.sample_delta)};
+  stbl.stts = get_stts(track);
   stbl.stsc = get_stsc(count, chunk);
   stbl.stsz = get_stsz(track.samples);
   stbl.stco = get_stco(track.samples, chunk, wide);
@@ -39,6 +44,13 @@ CTrak get_trak(CStbl stbl, int64_t media_header_size) {
 
 CStsd get_stsd(const media_track& track) {
   return {table_size(1, kHeader + std::ssize(track.entry)), track.codec, track.entry};
+}
+
+CStts get_stts(const media_track& track) {
+  CStts stts;
+  for (const CSample& sample : track.samples) add_to_runs(stts.runs, track.length_of(sample));
+  stts.size = table_size(stts.runs.size(), 8);
+  return stts;
 }
 
 CStss get_stss(const std::vector<CSample>& samples) {
@@ -78,12 +90,7 @@ CStco get_stco(const std::vector<CSample>& samples, int32_t chunk, bool wide) {
 
 CCtts get_ctts(const std::vector<CSample>& samples) {
   CCtts ctts;
-  for (const CSample& sample : samples) {
-    if (ctts.runs.empty() || ctts.runs.back().second != sample.composition_offset) {
-      ctts.runs.push_back({0, sample.composition_offset});
-    }
-    ++ctts.runs.back().first;
-  }
+  for (const CSample& sample : samples) add_to_runs(ctts.runs, sample.composition_offset);
   ctts.size = table_size(ctts.runs.size(), 8);
   return ctts;
 }

@@ -24,10 +24,10 @@ inline constexpr int64_t kHdlr = 55;
 inline constexpr int64_t kVmhd = 20;
 inline constexpr int64_t kSmhd = 16;
 inline constexpr int64_t kDinf = 36;
-inline constexpr int64_t kStts = 24;
 }  // namespace box_size
 
 CStsd get_stsd(const media_track& track);
+CStts get_stts(const media_track& track);
 CStss get_stss(const std::vector<CSample>& samples);
 CStsc get_stsc(int32_t sample_count, int32_t chunk);
 CStsz get_stsz(const std::vector<CSample>& samples);

@@ -17,6 +17,12 @@ sample_chunk take(bool video, int32_t& next, int32_t count, int32_t chunk) {
 
 }  // namespace
 
+uint64_t media_track::duration() const {
+  uint64_t sum = 0;
+  for (const CSample& sample : samples) sum += length_of(sample);
+  return sum;
+}
+
 chunk_order::chunk_order(const CVideo& video, const CAudio& audio)
     : video_chunk(half_a_second(video.fps)),
       audio_chunk(half_a_second(audio.rate / CAudio::kFrameLength)),

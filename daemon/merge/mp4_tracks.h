@@ -13,18 +13,22 @@ struct CSample {
   uint16_t sync = 0;  // 1 for a key frame
   uint32_t size = 0;
   int32_t composition_offset = 0;
+  int32_t delta = 0;    // how long it lasts; 0: as long as is usual in its track
   uint64_t offset = 0;  // in the slice's media
 };
 
-// What video and sound have in common. All samples last equally long.
+// What video and sound have in common.
 struct media_track {
-  int32_t sample_delta = 0;
+  int32_t sample_delta = 0;    // the usual length of a sample
   std::string codec;           // four characters
   std::vector<uint8_t> entry;  // the sample entry behind its size and type
   int32_t timescale = 0;
   std::vector<CSample> samples;
 
-  uint64_t duration() const { return static_cast<uint64_t>(sample_delta) * samples.size(); }
+  int32_t length_of(const CSample& sample) const {
+    return sample.delta > 0 ? sample.delta : sample_delta;
+  }
+  uint64_t duration() const;
 };
 
 struct CVideo : media_track {

@@ -243,9 +243,11 @@ void Mp4_Merge_Basic::write_stsd(const CStsd& stsd) {
 
 void Mp4_Merge_Basic::write_stts(const CStts& stts) {
   write_full_box(stts.size, "stts");
-  write_int4(1);
-  write_int4(stts.sample_count);
-  write_int4(stts.sample_delta);
+  write_int4(static_cast<uint32_t>(stts.runs.size()));
+  for (const auto& [count, length] : stts.runs) {
+    write_int4(count);
+    write_int4(length);
+  }
 }
 
 void Mp4_Merge_Basic::write_stss(const CStss& stss) {

@@ -59,23 +59,23 @@ std::string numbered(const std::string& store_name, int64_t number) {
 
 }  // namespace
 
-std::string deduce_store_name(const std::string& store_name, const std::string& suffix) {
-  return numbered(store_name, free_number(store_name, suffix));
+std::string deduce_store_name(const std::string& store_name, const std::string& suffix,
+                              bool overwrite, const path_test& taken) {
+  int64_t number = overwrite ? 0 : free_number(store_name, suffix);
+  while (taken(numbered(store_name, number))) ++number;
+  return numbered(store_name, number);
 }
 
 std::string final_store_path(const std::string& store_name, const std::string& suffix,
                              bool overwrite, const path_test& reserved) {
-  const std::string name = shortened(store_name);
-  const auto path = [&](int64_t number) {
-    return suffix.empty() ? numbered(name, number)
-                          : "VideoCache/" + numbered(name, number) + ".qvx";
+  const auto path = [&](const std::string& name) {
+    return suffix.empty() ? name : "VideoCache/" + name + ".qvx";
   };
-  const auto taken = [&](const std::string& file) {
-    return (!overwrite && xo::utils::filesystem_exists(file)) || (reserved && reserved(file));
+  const auto taken = [&](const std::string& name) {
+    return (!overwrite && xo::utils::filesystem_exists(path(name))) ||
+           (reserved && reserved(path(name)));
   };
-  int64_t number = overwrite ? 0 : free_number(name, suffix);
-  while (taken(path(number))) ++number;
-  return path(number);
+  return path(deduce_store_name(shortened(store_name), suffix, overwrite, taken));
 }
 
 }  // namespace mxget

@@ -7,10 +7,12 @@
 // names count from the working folder.
 namespace mxget {
 
-// The name, with " (N)" where files of that name and suffix exist.
-std::string deduce_store_name(const std::string& store_name, const std::string& suffix);
-
 using path_test = std::function<bool(const std::string& path)>;
+
+// The name, with " (N)" where it is `taken` or, without `overwrite`, where files of that name and
+// suffix exist.
+std::string deduce_store_name(const std::string& store_name, const std::string& suffix,
+                              bool overwrite, const path_test& taken);
 
 // "VideoCache/NAME.qvx", or without a suffix just NAME. Takes the name as the task gave it, never
 // an earlier result. A name too long for a file loses the end of its title. Without `overwrite` it
