@@ -236,6 +236,7 @@ class source_mx_resource_base : public source,
     std::unique_ptr<swap_file_claim> claim;
   };
   std::optional<unstored_film> mUnstored;
+  std::string mMergeDest;  // from the start of a merge, for as long as it may have files
 
   mutable std::mutex mHeadLock;  // guards the map, whose records belong to their caches, and:
   std::map<int, source_tmp_file_meta_info> mHeads;

@@ -2,6 +2,7 @@
 // later run learns how much of the segment is there.
 
 #include <array>
+#include <filesystem>
 #include <fstream>
 
 #include "common/osal/file_name.h"
@@ -132,7 +133,13 @@ bool source_mx_resource_base::segment_swap_filenames(std::vector<std::string>& n
 }
 
 void source_mx_resource_base::get_cache_name(std::vector<std::string>& names) const {
+  const std::scoped_lock lock(mLock);
   segment_swap_filenames(names);
+  if (mMergeDest.empty()) return;
+  for (const char* ending : {".tmp", ".tmp.enc"}) {
+    std::error_code ignored;
+    names.push_back(std::filesystem::absolute(mMergeDest + ending, ignored));
+  }
 }
 
 int source_mx_resource_base::clear() {

@@ -92,12 +92,18 @@ void source_mx_resource_base::merge(unsigned cancellations) {
   segment_swap_filenames(files);
   if (files.empty()) return fail("no segment");
 
+  // Should we be killed, only the application can remove what the merge leaves.
+  std::unique_lock lock(mLock);
+  mMergeDest = dest;
+  lock.unlock();
+  owner->print_info();
+
   const int result = merge_segments(files, dest, cancelled);
-  if (result == kMergeNotStored || result == kMergeDone) {
-    const std::scoped_lock lock(mLock);
-    mUnstored.reset();
-    if (result == kMergeNotStored) mUnstored = {dest, swap_file_claim::take(dest)};
-  }
+  lock.lock();
+  if (result == kMergeNotStored || result == kMergeDone) mUnstored.reset();
+  if (result == kMergeNotStored) mUnstored = {dest, swap_file_claim::take(dest)};
+  if (!mUnstored) mMergeDest.clear();
+  lock.unlock();
   if (owner->stopped()) {
     if (result == kMergeDone) xo::utils::filesystem_remove(dest);
     if (result == kMergeNotStored) clear();
