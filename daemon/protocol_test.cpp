@@ -252,6 +252,11 @@ TEST_F(DebugMode, AnswersEachLineOfADatagramAsThePipeDoes) {
   ASSERT_EQ(announced, "127.0.0.1:" + std::to_string(mPeer.port()));
   EXPECT_NE(announced, taken);
 
+  for (const std::string add : {"add mvseg://a?tf=/etc", "add mvseg://a?st=mp4&new_domain=evil",
+                                R"({"add":{"url":"mvseg://a?\u0074f=/etc"}})"}) {
+    mSocket.send_to(asio::buffer(add), mPeer);
+    EXPECT_THAT(receive(), testing::StartsWith("refused")) << add;
+  }
   const std::string json = R"({"connect":{"time_stamp":"1"}})";
   mSocket.send_to(asio::buffer(json + "\r\npause 7\n\nexit\r\n"), mPeer);
   EXPECT_EQ(receive(), first.ask(json));
@@ -276,7 +281,12 @@ TEST_F(DebugMode, AnswersAGetAsThePipeDoesButNotForAWebPage) {
   EXPECT_THAT(get(port, xo::utils::urlencode(json, false), "\r\nSec-Fetch-Site: none"),
               testing::AllOf(HasSubstr(" 200 "), EndsWith("\r\n\r\n" + daemon.ask(json))));
   EXPECT_THAT(get(port, "favicon.ico"), HasSubstr(" 404 "));
-  EXPECT_THAT(get(port, "exit", "\r\nsec-fetch-site: cross-site"), HasSubstr(" 403 "));
+  for (const char* line :
+       {"\r\nsec-fetch-site: cross-site", "\r\nOrigin: null", "\r\nUpgrade: websocket"}) {
+    EXPECT_THAT(get(port, "exit", line), HasSubstr(" 403 ")) << line;
+  }
+  EXPECT_THAT(get(port, "add+mvseg://a%3Ftf%3D/etc"), HasSubstr("refused"));
+  EXPECT_EQ(get(port, "exit", "\r\nCookie: " + std::string(100'000, 'x')), "");
   EXPECT_THAT(request(port, "GET /exit HTTP/1.1\r\nHost: evil.example:" + std::to_string(port)),
               HasSubstr(" 403 "));
   EXPECT_EQ(request(port, "POST /exit HTTP/1.1\r\nHost: localhost:" + std::to_string(port)), "");

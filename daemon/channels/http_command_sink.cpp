@@ -10,6 +10,7 @@ namespace {
 
 constexpr int kBacklog = 128;
 constexpr int kIdleSeconds = 30;
+constexpr std::chrono::milliseconds kAcceptPause{200};
 
 void respond(http_connection& connection, http_status_code_t status, const buffer_ptr& body = {}) {
   http_connection::buffer_queue packet;
@@ -49,8 +50,14 @@ void http_command_sink::start_accept() {
 
 void http_command_sink::handle_accept(const http_connection_ptr& connection,
                                       const error_code& error) {
-  if (!error) connection->start();
-  start_accept();
+  if (!mAcceptor) return;
+  if (!error) {
+    connection->start();
+    return start_accept();
+  }
+  // Out of descriptors, the next try would fail at once.
+  const auto pause = std::make_shared<boost::asio::steady_timer>(*mService, kAcceptPause);
+  pause->async_wait([this, pause](const error_code&) { start_accept(); });
 }
 
 void http_command_sink::request_handler(const error_code& error,
@@ -65,7 +72,7 @@ void http_command_sink::request_handler(const error_code& error,
   if (line == "favicon.ico") return respond(*connection, http_status_code_t::not_found);
 
   std::ostringstream out;
-  registry().handle(line, out);
+  run_command(line, out);
   respond(*connection, http_status_code_t::ok, std::make_shared<buffer>(out.view()));
 }
 
@@ -74,6 +81,8 @@ bool http_command_sink::comes_from_web_page(const http_parser& request) const {
   const std::string port = ":" + std::to_string(mLocal.port());
   const std::string host = LowerCase(request.header("Host"));
   if (host != "127.0.0.1" + port && host != "localhost" + port) return true;
+  // A WebSocket has no "Sec-Fetch-Site".
+  if (!request.header("Origin").empty() || !request.header("Upgrade").empty()) return true;
   const std::string site = request.header("Sec-Fetch-Site");
   return !site.empty() && site != "none" && site != "same-origin";
 }

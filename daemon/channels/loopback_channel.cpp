@@ -1,12 +1,45 @@
 #include "daemon/channels/loopback_channel.h"
 
 #include <boost/asio/post.hpp>
+#include <cctype>
 #include <utility>
 
 #include "common/xo/runtime/singleton.h"
+#include "common/xo/util/json.h"
 #include "daemon/config/config.h"
 
 namespace mxget {
+namespace {
+
+bool has_key(const std::string& text, const std::string& key) {
+  for (size_t at = 0; (at = text.find(key + '=', at)) != text.npos; ++at) {
+    if (at == 0 || !std::isalnum(static_cast<unsigned char>(text[at - 1]))) return true;
+  }
+  return false;
+}
+
+bool chooses_server_or_folder(const std::string& text) {
+  return has_key(text, "new_domain") || has_key(text, "tf");
+}
+
+// JSON can spell a key with escapes, so its texts are looked at as they are parsed.
+bool chooses_server_or_folder(const cJSON* item) {
+  for (; item; item = item->next) {
+    if (item->valuestring && chooses_server_or_folder(std::string(item->valuestring))) return true;
+    if (chooses_server_or_folder(item->child)) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+void loopback_channel::run_command(const std::string& line, std::ostringstream& out) const {
+  if (chooses_server_or_folder(line) || chooses_server_or_folder(npcommon::parseJson(line).get())) {
+    out << "refused: \"new_domain\" and \"tf\" are taken on standard input only.\n";
+    return;
+  }
+  mRegistry->handle(line, out);
+}
 
 int loopback_channel::init(std::vector<std::string>&) {
   if (state() != FINISHED) return -1;

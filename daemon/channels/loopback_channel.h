@@ -36,6 +36,8 @@ class loopback_channel : public xo::common::Module {
   virtual void close() = 0;
 
   command_registry& registry() const { return *mRegistry; }
+  /// Any local user can reach the port, so it refuses a URL that chooses the server or the folder.
+  void run_command(const std::string& line, std::ostringstream& out) const;
 
  private:
   bool open_free_port(uint16_t first);

@@ -67,7 +67,7 @@ void udp_command_sink::handle_read(const boost::system::error_code& error, size_
 
 void udp_command_sink::answer(std::string_view line) {
   std::ostringstream out;
-  registry().handle(std::string(line), out);
+  run_command(std::string(line), out);
   send(std::move(out).str(), mSender);
 }
 

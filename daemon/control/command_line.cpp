@@ -60,7 +60,8 @@ constexpr struct Option {
     {"logfile", 0, kText<&S::logFile>, " log file"},
     {"debug", 0, kFlag<&S::debug>,
      " Turn on debug output, meaning various information important to the developers of mxget if "
-     "it does not work properly."},
+     "it does not work properly. It also opens a UDP and an HTTP port on 127.0.0.1, through which "
+     "every user of this machine can give commands."},
     {"enable-acc", 0, kFlag<&S::accelerator>, " whether or not enable network accelerator"},
     {"idle", 0, kFlag<&S::idle>, " when no file to be downloaded, program will not exit"},
     {"crash", 0, kCrash, " crash this program"},

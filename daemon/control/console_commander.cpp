@@ -66,9 +66,10 @@ int console_commander::run() {
   if (state() != STARTED) return -1;
   state(RUNNING);
   logger().log(LM_INFO, "%s", mWelcome.c_str());
-  for (Input input; (input = read_input()) != Input::stopped;) {
+  size_t searched = 0;
+  for (Input input; (input = read_input()) != Input::stopped; searched = mPending.size()) {
     if (input == Input::more) {
-      handle_lines();
+      handle_lines(searched);
     } else {
       // A terminal or a named pipe may have more to say later.
       handle_line(std::exchange(mPending, {}), /*inputEnded=*/true);
@@ -96,11 +97,11 @@ bool console_commander::stopped_within(int milliseconds) const {
   return poll(&stop, 1, milliseconds) > 0;
 }
 
-void console_commander::handle_lines() {
+void console_commander::handle_lines(size_t searched) {
   size_t begin = 0;
-  for (size_t end; state() == RUNNING && (end = mPending.find('\n', begin)) != mPending.npos;) {
+  for (size_t end; state() == RUNNING && (end = mPending.find('\n', searched)) != mPending.npos;) {
     handle_line(mPending.substr(begin, end - begin), /*inputEnded=*/false);
-    begin = end + 1;
+    begin = searched = end + 1;
   }
   mPending.erase(0, begin);
 }

@@ -31,7 +31,8 @@ class console_commander : public xo::common::Module {
 
   Input read_input();
   bool stopped_within(int milliseconds) const;
-  void handle_lines();
+  /// The first `searched` bytes hold no line end.
+  void handle_lines(size_t searched);
   void handle_line(const std::string& line, bool inputEnded);
 
   std::string mWelcome;

@@ -171,6 +171,7 @@ void http_connection::handle_read(const error_code& error, size_t bytes) {
   if (error == boost::asio::error::operation_aborted || closed_) return;
   if (error == boost::asio::error::eof) return handle_end_of_input();
   if (error) return fail(error);
+  if (server_side_ && bytes_received_ > max_request_size_) return fail(invalid_response);
   active_since_ = Clock::now();
   if (consume_input()) read_more();
 }

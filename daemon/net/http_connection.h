@@ -162,6 +162,7 @@ class http_connection : public std::enable_shared_from_this<http_connection>, pu
   int redirects_ = 0;
   static constexpr int max_attempts_ = 2;
   static constexpr int max_redirects_ = 5;
+  static constexpr int max_request_size_ = 64 * 1024;
 };
 
 }  // namespace mxget
