@@ -63,24 +63,27 @@ bool SeeksBlindly(const AVFormatContext* source) {
   return name == "mpegts" || name == "mpeg";
 }
 
-// Where to seek to for the last key frame that is shown before the target; the target itself when
-// none is found. Microseconds.
+// Where to seek to for the last key frame that is shown before the target, or else for the file's
+// first; the target itself when neither is found. Microseconds.
 int64_t FindKeyFrameBefore(AVFormatContext* source, int32_t stream, int64_t target) {
   const AVRational timeBase = source->streams[stream]->time_base;
   const auto micros = [=](int64_t stamp) { return av_rescale_q(stamp, timeBase, kMicroseconds); };
   const sp<AVPacket> packet = NewPacket();
-  for (const int64_t seconds : {1, 4, 16}) {
-    if (ZudSeekFrame(source, -1, target - seconds * AV_TIME_BASE, AVSEEK_FLAG_BACKWARD) < 0) break;
+  for (const int64_t seconds : {1, 4, 16, 64}) {
+    const int64_t from = target - seconds * AV_TIME_BASE;
+    if (ZudSeekFrame(source, -1, from, AVSEEK_FLAG_BACKWARD) < 0) break;
+    const bool fromStart = from < source->start_time;
     std::optional<int64_t> found;
     for (int read = 0; read < kMostProbedPackets; ++read) {
       av_packet_unref(packet.get());
       if (ZudReadFrame(source, packet.get()) < 0) break;
       if (packet->stream_index != stream || packet->dts == AV_NOPTS_VALUE) continue;
-      if (micros(packet->dts) > target) break;
-      if ((packet->flags & AV_PKT_FLAG_KEY) && micros(packet->pts) <= target)
+      const bool takesAny = fromStart && !found;
+      if (micros(packet->dts) > target && !takesAny) break;
+      if ((packet->flags & AV_PKT_FLAG_KEY) && (takesAny || micros(packet->pts) <= target))
         found = micros(packet->dts);
     }
-    if (found) return *found;
+    if (found || fromStart) return found.value_or(target);
   }
   return target;
 }
