@@ -9,6 +9,7 @@ extern "C" {
 
 #include "common/osal/zud_log.h"
 #include "media/modules/consumer/raw_dump.h"
+#include "media/rezav/base/seek_window.h"
 #include "media/rezav/config/config.h"
 #include "media/rezav/utils/component_utils.h"
 #include "media/rezav/utils/time_rate_control.h"
@@ -27,8 +28,6 @@ constexpr int32_t kInfoAccurateSeekDone = 1010;
 constexpr int32_t kInfoDeviceWontOpen = 15001;
 constexpr int32_t kInfoSetupFailed = 40002;
 
-constexpr int64_t kMaxBeforeTarget = 300 * kTicksPerMs;
-constexpr int64_t kMaxAfterTarget = 9 * kTicksPerSecond;
 constexpr int32_t kOpenFailuresPerReport = 126;
 constexpr int kMaxSpeedTerm = 1000;
 // For a film that tells none: without a rate, no picture would wait for its time.
@@ -229,11 +228,7 @@ int32_t CModuleHALVideoConsumer::Pace(int64_t now) {
   using Ticks = std::chrono::duration<int64_t, std::ratio<1, kTicksPerSecond>>;
   const Clock::time_point start = Clock::now();
   FollowSpeed();
-  // The rate control waits in real time; the film's passes at the speed.
-  const int64_t realLead =
-      av_rescale(av_sat_sub64(mCurBuffer.pts, now), mPacedSpeed.den, mPacedSpeed.num);
-  TimeRateControl::Report report = mpRateControl->GetReport(av_sat_sub64(mCurBuffer.pts, realLead),
-                                                            mCurBuffer.pts, mbMainConsumer);
+  TimeRateControl::Report report = mpRateControl->GetReport(now, mCurBuffer.pts, mbMainConsumer);
   if (report.message.code == MSG_AVSYNC_DETECT) NotifyEngine(std::move(report.message));
 
   const int64_t diff = av_sat_sub64(now, mCurBuffer.pts);
@@ -247,7 +242,6 @@ int32_t CModuleHALVideoConsumer::Pace(int64_t now) {
   return report.result;
 }
 
-// Without sound, the frame rate alone sets the pace.
 void CModuleHALVideoConsumer::FollowSpeed() {
   const AVRational speed = av_d2q(mpEnv->GetPlaySpeed(), kMaxSpeedTerm);
   if (speed.num <= 0 || speed.den <= 0 || av_cmp_q(speed, {mPacedSpeed.num, mPacedSpeed.den}) == 0)
@@ -260,6 +254,7 @@ void CModuleHALVideoConsumer::SetPaceRate() {
   ZudRational own = Description()->codec.frameRate;
   if (own.num <= 0 || own.den <= 0) own = kAssumedFrameRate;
   const AVRational rate = av_mul_q({own.num, own.den}, {mPacedSpeed.num, mPacedSpeed.den});
+  mpRateControl->SetSpeed(mPacedSpeed);
   mpRateControl->SetRate({rate.num, rate.den});
 }
 
@@ -347,5 +342,6 @@ void CModuleHALVideoConsumer::DoStop() {
 void CModuleHALVideoConsumer::DoReset() {
   ZudLogPrint(LOG_ALWAYS, kTag, "DoRest");
   CHALConsumer::DoReset();
+  mpRateControl->Restart();
   mbLedUpToTarget = mbBegunWithoutPicture = false;
 }

@@ -7,6 +7,7 @@ extern "C" {
 #include "common/osal/zud_log.h"
 #include "media/component/actions/manager_actions.h"
 #include "media/modules/sourcer/hal_sourcer_queue.h"
+#include "media/rezav/base/seek_window.h"
 #include "media/rezav/config/config.h"
 #include "media/rezav/module/sourcer.h"
 #include "media/rezav/utils/bitstream.h"
@@ -22,9 +23,7 @@ enum SeekMode : int32_t {
 
 constexpr size_t kFewestSamples = 50;
 constexpr int64_t kNearKeyMs = 1000;
-// An accurate seek takes what lies this far before and after its target.
-constexpr int64_t kEarlyMs = 300;
-constexpr int64_t kLateMs = 9000;
+constexpr int64_t kEarlyMs = kMaxBeforeTarget / kTicksPerMs;
 
 const char* TrackName(const QueuedSample& sample) {
   return sample.type == MEDIA_VIDEO ? "video" : "audio";
@@ -197,9 +196,9 @@ bool CHalSourcerQueue::PassesAccurateFilter(const QueuedSample& sample) {
 
   const int64_t pts = MicrosToTicks(sample.pts);
   // Once reading has come by the target, nothing is too late: a track may have a gap there.
-  if (pts - kLateMs * kTicksPerMs <= mLastSeek) mSeek.landed = true;
+  if (pts - kMaxAfterTarget <= mLastSeek) mSeek.landed = true;
   const bool found = sample.type == MEDIA_VIDEO ? mSeek.videoFound : mSeek.audioFound;
-  if (found || (mSeek.landed && pts + kEarlyMs * kTicksPerMs >= mLastSeek)) {
+  if (found || (mSeek.landed && pts + kMaxBeforeTarget >= mLastSeek)) {
     ZudLogPrint(LOG_DEBUG, mTag,
                 "[accurate]: %s PostFirstFrameMsgAfterSeek pts(%ld), mLastSeek(%ld)!",
                 TrackName(sample), pts, mLastSeek);

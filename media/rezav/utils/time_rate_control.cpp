@@ -1,5 +1,10 @@
 #include "media/rezav/utils/time_rate_control.h"
 
+extern "C" {
+#include <libavutil/common.h>
+#include <libavutil/mathematics.h>
+}
+
 #include <algorithm>
 #include <string>
 
@@ -14,6 +19,7 @@ constexpr auto kShortWait = 100ms;
 constexpr auto kLongWait = 500ms;
 constexpr auto kMoment = 20ms;
 constexpr auto kOutputDelay = 167ms;  // the most by which sound is heard after it was handed out
+constexpr auto kLongestStill = 10s;   // without a clock, a longer gap counts as a jump
 constexpr int64_t kFarAheadTicks = 5 * kTicksPerSecond;
 constexpr int64_t kVeryLateTicks = 2 * kTicksPerSecond;
 constexpr int32_t kMaxLateWaits = 60;
@@ -37,13 +43,8 @@ constexpr auto kReportLifetime = 300s;
 
 TimeRateControl::Microseconds SteadyNow() { return TimeRateControl::Microseconds(SteadyUs()); }
 
-// 0 when `to` is not later, or absurdly so.
-TimeRateControl::Microseconds TimeBetween(int64_t fromTicks, int64_t toTicks) {
-  int64_t scaled = 0;
-  if (__builtin_sub_overflow(toTicks, fromTicks, &scaled) ||
-      __builtin_mul_overflow(scaled, 1000, &scaled))
-    return 0us;
-  return TimeRateControl::Microseconds(std::max<int64_t>(scaled / kTicksPerMs, 0));
+TimeRateControl::Microseconds TimeOf(int64_t ticks) {
+  return TimeRateControl::Microseconds(ticks * 1000 / kTicksPerMs);
 }
 
 }  // namespace
@@ -66,9 +67,8 @@ TimeRateControl::Report TimeRateControl::GetReport(int64_t clockTime, int64_t fr
                                          ME_DROP_LATE, ME_DROP_RATIO, ME_OK};
   if (!IsReady()) return {ME_NOT_NOW, SMsg(), mDropRatio, mDropRatioCopy};
 
-  int64_t lateness = 0;
-  if (__builtin_sub_overflow(clockTime, frameTime, &lateness)) lateness = -kFarAheadTicks;
-  const State state = Pace(lateness, forced);
+  const State state =
+      Pace(RealTicksBetween(frameTime, clockTime), WaitFor(clockTime, frameTime, forced), forced);
   ++mCounts[state];
   mLastFrameTime = frameTime;
   CountFrame();
@@ -78,23 +78,41 @@ TimeRateControl::Report TimeRateControl::GetReport(int64_t clockTime, int64_t fr
 }
 
 bool TimeRateControl::HoldBack(int64_t clockTime, int64_t frameTime, bool forced) {
-  if (TimeToSparseFrame(clockTime, frameTime, forced) <= kMoment) return false;
+  const Wait wait = WaitFor(clockTime, frameTime, forced);
+  if (!wait.sparse || wait.time <= kMoment) return false;
   mTimer.sleep(kMoment);
   return true;
 }
 
-TimeRateControl::Microseconds TimeRateControl::TimeToSparseFrame(int64_t clockTime,
-                                                                 int64_t frameTime,
-                                                                 bool forced) const {
-  if (mFrameCount == 0) return 0us;
-  const bool slowFilm = mInterval >= kShortWait;
-  if (forced) return slowFilm ? mLastTime + mInterval - mTimer.now() : 0us;
+TimeRateControl::Wait TimeRateControl::WaitFor(int64_t clockTime, int64_t frameTime,
+                                               bool forced) const {
+  const Microseconds gap = TimeOf(RealTicksBetween(mLastFrameTime.value_or(frameTime), frameTime));
+  if (forced) {
+    if (!mLastFrameTime) return {};
+    const bool jumped = gap <= 0us || gap > std::max<Microseconds>(kLongestStill, 2 * mInterval);
+    const Microseconds step = jumped ? mInterval : gap;
+    return {mLastTime + step - mTimer.now(), step >= kShortWait};
+  }
 
+  Microseconds ahead = TimeOf(RealTicksBetween(clockTime, frameTime));
   // A film of variable rate has gaps that its nominal rate does not tell.
-  if (!slowFilm && TimeBetween(mLastFrameTime, frameTime) < kShortWait) return 0us;
-  const Microseconds ahead = TimeBetween(clockTime, frameTime);
-  const Microseconds jump = std::max(TimeBetween(0, kFarAheadTicks), 2 * mInterval);
-  return ahead < jump ? ahead : 0us;
+  const bool sparse = mFrameCount > 0 && std::max(mInterval, gap) >= kShortWait;
+  if (sparse && ahead < std::max(TimeOf(kFarAheadTicks), 2 * mInterval)) return {ahead, true};
+  // The next frame is waited for. Further ahead, the clock or the time stamps may have jumped.
+  if (ahead <= std::min<Microseconds>(mInterval, kShortWait) + kOutputDelay) return {ahead};
+  if (ahead > 4 * mInterval) ahead = 4 * mInterval + (ahead - 4 * mInterval) / 4;
+  return {std::min<Microseconds>(ahead, kShortWait)};
+}
+
+int64_t TimeRateControl::RealTicksBetween(int64_t from, int64_t to) const {
+  constexpr int64_t kAbsurd = int64_t{1} << 40;
+  return av_rescale(std::clamp(av_sat_sub64(to, from), -kAbsurd, kAbsurd), mSpeed.den, mSpeed.num);
+}
+
+// Most of a sparse frame's wait is for HoldBack, which lets commands through.
+void TimeRateControl::Sleep(Wait wait) const {
+  if (wait.time > 0us)
+    mTimer.sleep(wait.sparse ? std::min<Microseconds>(wait.time, kShortWait) : wait.time);
 }
 
 int32_t TimeRateControl::WaitNext() {
@@ -110,9 +128,9 @@ bool TimeRateControl::IsReady() const {
   return mRate.num != 0;
 }
 
-TimeRateControl::State TimeRateControl::Pace(int64_t lateness, bool forced) {
+TimeRateControl::State TimeRateControl::Pace(int64_t lateness, Wait wait, bool forced) {
   if (forced) {
-    SleepUntilNextFrame(kShortWait);
+    Sleep(wait);
     return kForced;
   }
   if (mFrameCount > 0 && mDropRatio != 0 && mFrameCount % mDropRatio == 0) return kThinnedOut;
@@ -130,21 +148,11 @@ TimeRateControl::State TimeRateControl::Pace(int64_t lateness, bool forced) {
   // The interval's microseconds are read as ticks here: at 25 frames a second it allows 320 ms.
   const int64_t tolerance = 2 * (36 * mInterval.count() / 100);
   const State state = lateness < 0 ? kEarly : lateness <= tolerance ? kInTime : kLate;
-  if (state == kEarly) PaceEarly(-lateness);
+  if (state == kEarly) Sleep(wait);
   if (state == kInTime) mLateWaits = 0;
   if (state == kLate) PaceLate(lateness);
   TrackState(state);
   return state;
-}
-
-void TimeRateControl::PaceEarly(int64_t ticksAhead) {
-  Microseconds wait(ticksAhead * 100 / 9);
-  // The next frame is waited for. Further ahead, the clock or the time stamps may have jumped.
-  if (wait > std::min<Microseconds>(mInterval, kShortWait) + kOutputDelay) {
-    if (wait > 4 * mInterval) wait = 4 * mInterval + (wait - 4 * mInterval) / 4;
-    wait = std::min<Microseconds>(wait, kShortWait);
-  }
-  mTimer.sleep(wait);
 }
 
 // That far behind, the clock has probably jumped: don't race through the film at once.

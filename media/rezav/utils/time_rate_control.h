@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <optional>
 
 #include "media/rezav/base/records.h"
 
@@ -33,7 +34,12 @@ class TimeRateControl {
 
   // Frames per second.
   int32_t SetRate(ZudRational rate);
-  // Times are ticks. A forced frame is shown one interval after the last, whatever the clock says.
+  // How fast the film's time passes. The rate is that of the frames as they are shown.
+  void SetSpeed(ZudRational speed) { mSpeed = speed; }
+  // After a seek: the next frame does not follow the last.
+  void Restart() { mLastFrameTime.reset(); }
+  // Times are ticks. A forced frame follows the last by the difference of their times, whatever the
+  // clock says; by one interval when that has jumped.
   Report GetReport(int64_t clockTime, int64_t frameTime, bool forced);
   // Frames that lie further apart than GetReport waits would run ahead. For one of those that is
   // not due, this sleeps a moment and answers true: serve commands, then ask again with the clock's
@@ -45,11 +51,18 @@ class TimeRateControl {
  private:
   enum State { kFarAhead, kEarly, kInTime, kLate, kThinnedOut, kForced, kNoState };
 
+  struct Wait {
+    Microseconds time{0};
+    bool sparse = false;  // it may be long, and shrinks as time passes
+  };
+
   bool IsReady() const;
-  // 0 for a frame that needs no holding back.
-  Microseconds TimeToSparseFrame(int64_t clockTime, int64_t frameTime, bool forced) const;
-  State Pace(int64_t lateness, bool forced);
-  void PaceEarly(int64_t ticksAhead);
+  // The one rule for how long a frame waits.
+  Wait WaitFor(int64_t clockTime, int64_t frameTime, bool forced) const;
+  // As they pass on the wall, at the speed.
+  int64_t RealTicksBetween(int64_t from, int64_t to) const;
+  void Sleep(Wait wait) const;
+  State Pace(int64_t lateness, Wait wait, bool forced);
   void PaceLate(int64_t lateness);
   // False when the time of the next frame has come already.
   bool SleepUntilNextFrame(Microseconds limit);
@@ -61,6 +74,7 @@ class TimeRateControl {
 
   const Timer mTimer;
   ZudRational mRate{};
+  ZudRational mSpeed{1, 1};
   Microseconds mInterval{0};
 
   int64_t mFrameCount = 0;
@@ -68,7 +82,7 @@ class TimeRateControl {
   Microseconds mStartTime{0};
   Microseconds mLastTime{0};
   Microseconds mPeriodStart{0};
-  int64_t mLastFrameTime = 0;
+  std::optional<int64_t> mLastFrameTime;
   int32_t mLateWaits = 0;  // very late frames in a row that were paced all the same
   std::array<int64_t, kNoState> mCounts{};
 
