@@ -74,15 +74,15 @@ TEST(PtsChooser, LocksOnTheSeriesThatIsInOrderAtTheThirtiethPicture) {
   }
 }
 
-TEST(PictureMap, OrdersPicturesAndDropsLateOnesUnlessTheSourceIsLive) {
+TEST(PictureMap, GivesPicturesRisingStampsExceptAtAJumpBack) {
   const struct {
     bool live;
     std::vector<int64_t> in, out;
   } cases[] = {
-      {false, {3, 2, 2, 1, 5, 4}, {1, 2, 3, 4, 5}},
-      {false, {2, 3, 4, 1}, {2, 3, 4}},
-      {true, {2, 3, 4, 1}, {1, 2, 3, 4}},
-      {true, {2000000, 2000001, 2000002, 1900000}, {1900000, 2000000, 2000001, 2000002}},
+      {false, {1, 3, 4, 5, 2}, {1, 2, 3, 4, 5}},
+      {false, {0, 0, 0, 10800}, {0, 3600, 7200, 10800}},
+      {false, {500000, 503600, 0, 3600}, {500000, 503600, 0, 3600}},
+      {true, {2000000, 2000001, 2000002, 1900002}, {1900002, 2000000, 2000001, 2000002}},
       {true, {2000000, 2000001, 2000002, 1899999}, {1899999}},
   };
   for (const auto& c : cases) {

@@ -63,7 +63,6 @@ struct FilmCase {
   const char* name;
   const SModuleRegEntry* decoder;
   MediaOptions film;
-  size_t pictures = 50;  // the hardware loses one at time 0
 };
 
 void PrintTo(const FilmCase& film, std::ostream* out) { *out << film.name; }
@@ -83,9 +82,9 @@ const FilmCase kFilms[] = {
     {"ProResInMov", &kSoftware, Film("prores_ks", "mov", "-pix_fmt yuv444p10le")},
     {"RawInAvi", &kSoftware, Film("rawvideo", "avi", "-pix_fmt yuyv422")},
     {"QtRleInMov", &kSoftware, Film("qtrle", "mov", "-pix_fmt rgb24")},
-    {"HardwareH264InMp4", &kHardware, Film(), 49},
+    {"HardwareH264InMp4", &kHardware, Film()},
     {"HardwareH264InTs", &kHardware, Film("libx264", "ts")},
-    {"HardwareH265WithLongExtradata", &kHardware, Film("libx265", "mp4", kQuietX265), 49},
+    {"HardwareH265WithLongExtradata", &kHardware, Film("libx265", "mp4", kQuietX265)},
     {"HardwareH265InTs", &kHardware, Film("libx265", "ts", kQuietX265)},
 };
 
@@ -95,7 +94,7 @@ TEST_P(WholeFilm, ComesOutByteForByteAndOnTimeUpToTheLastPicture) {
   DecoderRig rig(GetParam().film);
   ASSERT_TRUE(rig.Start(*GetParam().decoder));
   const std::vector<CGBuffer> pictures = rig.Decode(rig.sourcer->packets);
-  EXPECT_EQ(pictures.size(), GetParam().pictures);
+  EXPECT_EQ(pictures.size(), 50u);
   EXPECT_TRUE(EndsLikeReference(rig, pictures));
   EXPECT_TRUE(AreEvenlySpaced(pictures));
 }

@@ -54,6 +54,6 @@ class CModuleVTBVideoDecoder : public CVideoDecoder {
   std::vector<uint8_t> mConverted;
   PictureMap mPictures;
   std::unique_ptr<DecompressionSession> mpSession;  // delivers into mPictures until it is gone
-  int64_t mLastOutputPts = 0;
+  std::optional<int64_t> mLastOutputPts;
   bool mbFirstFrame = true;
 };

@@ -18,7 +18,6 @@ namespace {
 
 constexpr const char* kTag = kVTBDecoderTag;
 constexpr size_t kReorderDepth = 3;
-constexpr int64_t kSamePictureTicks = 999;
 constexpr auto kDrainPause = 5ms;
 
 void AppendWithLength(std::vector<uint8_t>& out, ByteSpan unit) {
@@ -27,7 +26,7 @@ void AppendWithLength(std::vector<uint8_t>& out, ByteSpan unit) {
 }
 
 bool AreTooClose(int64_t pts, int64_t other) {
-  return av_sat_sub64(std::max(pts, other), std::min(pts, other)) <= kSamePictureTicks;
+  return av_sat_sub64(std::max(pts, other), std::min(pts, other)) <= PictureMap::kSamePictureTicks;
 }
 
 }  // namespace
@@ -38,6 +37,8 @@ int32_t CModuleVTBVideoDecoder::SetupVTBDecodeContext() {
   if (const int32_t error = CreateSession()) return error;
   mpVideoInfo->ext.outputWidth = mpVideoInfo->codec.width;
   mpVideoInfo->ext.outputHeight = mpVideoInfo->codec.height;
+  if (const ZudRational rate = mpVideoInfo->codec.frameRate; rate.num > 0 && rate.den > 0)
+    mPictures.SetInterval(kTicksPerSecond * rate.den / rate.num);
   mbCodecOpened = true;
   ZudLogPrint(LOG_VERBOSE, kTag, "CModuleVTBVideoDecoder SetupVTBDecodeContext done.");
   return ME_OK;
@@ -66,6 +67,7 @@ void CModuleVTBVideoDecoder::ReleaseSession() {
 void CModuleVTBVideoDecoder::FlushCodec() {
   if (mpSession) mpSession->flush();
   mPictures.Release();
+  mLastOutputPts.reset();
 }
 
 void CModuleVTBVideoDecoder::OnSessionOutput(int32_t status, sp<PixelBuffer> picture, int64_t pts) {
@@ -153,7 +155,7 @@ std::optional<CGBuffer> CModuleVTBVideoDecoder::TakePicture() {
     return std::nullopt;
   }
   // Only a picture that goes out counts as the last: else none would, above 90 a second.
-  if (AreTooClose(picture->pts, mLastOutputPts)) return std::nullopt;
+  if (mLastOutputPts && AreTooClose(picture->pts, *mLastOutputPts)) return std::nullopt;
   mLastOutputPts = picture->pts;
   if (std::exchange(mbFirstFrame, false))
     ZudLogPrint(LOG_INFO, kTag, "CModuleVTBVideoDecoder first frame, pts:%ld", picture->pts);
