@@ -7,6 +7,7 @@ extern "C" {
 }
 
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -15,6 +16,12 @@ constexpr int32_t kRowAlignment = 64;
 constexpr size_t kOverrun = 64;
 
 int32_t RoundUp(int32_t value, int32_t step) { return (value + step - 1) / step * step; }
+
+// Some decoders tell the full range by the format, others beside it. The scaler goes by the format.
+AVPixelFormat FormatOf(const AVFrame& frame) {
+  const bool full = frame.format == AV_PIX_FMT_YUV420P && frame.color_range == AVCOL_RANGE_JPEG;
+  return full ? AV_PIX_FMT_YUVJ420P : static_cast<AVPixelFormat>(frame.format);
+}
 
 }  // namespace
 
@@ -44,6 +51,8 @@ bool IsPlanar420(const AVFrame& frame) {
   return frame.format == AV_PIX_FMT_YUV420P || frame.format == AV_PIX_FMT_YUVJ420P;
 }
 
+bool NeedsNoConversion(const AVFrame& frame) { return FormatOf(frame) == AV_PIX_FMT_YUV420P; }
+
 void PixelBufferFiller::FreeScaler::operator()(SwsContext* scaler) const {
   sws_freeContext(scaler);
 }
@@ -53,7 +62,7 @@ bool PixelBufferFiller::Fill(PixelBuffer& buffer, const AVFrame& frame) {
       RoundUp(frame.height, 2) != buffer.GetHeight())
     return false;
 
-  if (IsPlanar420(frame)) {
+  if (NeedsNoConversion(frame)) {
     for (int plane = 0; plane < PixelBuffer::kPlanes; ++plane)
       av_image_copy_plane(buffer.GetBaseAddressOfPlane(plane), buffer.GetBytesPerRowOfPlane(plane),
                           frame.data[plane], frame.linesize[plane], buffer.GetWidthOfPlane(plane),
@@ -71,11 +80,14 @@ bool PixelBufferFiller::Fill(PixelBuffer& buffer, const AVFrame& frame) {
 }
 
 bool PixelBufferFiller::Convert(PixelBuffer& buffer, const AVFrame& frame) {
-  const auto format = static_cast<AVPixelFormat>(frame.format);
+  const AVPixelFormat format = FormatOf(frame);
   if (!sws_isSupportedInput(format)) return false;
-  mScaler.reset(sws_getCachedContext(mScaler.release(), frame.width, frame.height, format,
-                                     frame.width, frame.height, AV_PIX_FMT_YUV420P, SWS_BICUBIC,
-                                     nullptr, nullptr, nullptr));
+  // sws_getCachedContext would make the tables anew for each picture of the full range.
+  const std::array<int, 3> input = {format, frame.width, frame.height};
+  if (std::exchange(mInput, input) != input || !mScaler) {
+    mScaler.reset(sws_getContext(frame.width, frame.height, format, frame.width, frame.height,
+                                 AV_PIX_FMT_YUV420P, SWS_BICUBIC, nullptr, nullptr, nullptr));
+  }
   if (!mScaler) return false;
   uint8_t* planes[4] = {};
   int strides[4] = {};

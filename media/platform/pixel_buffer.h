@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -50,8 +51,10 @@ class PixelBuffer : public std::enable_shared_from_this<PixelBuffer> {
   uint8_t* const mPixels;
 };
 
-// Whether the frame's planes are those of a pixel buffer already, wherever they lie.
 bool IsPlanar420(const AVFrame& frame);
+// Whether the frame's planes are those of a pixel buffer already, wherever they lie: planar 4:2:0
+// of the limited range.
+bool NeedsNoConversion(const AVFrame& frame);
 
 // Puts decoded frames of any format into pixel buffers. Keep one for a film: it holds the tables of
 // the conversion. For one thread at a time.
@@ -68,4 +71,5 @@ class PixelBufferFiller {
   bool Convert(PixelBuffer& buffer, const AVFrame& frame);
 
   std::unique_ptr<SwsContext, FreeScaler> mScaler;
+  std::array<int, 3> mInput{};  // the format, width and height that it takes
 };

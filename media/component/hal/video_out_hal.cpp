@@ -50,7 +50,7 @@ class CSDLVideoOutHAL::FramePacker {
   std::optional<FrameDescriptor> Pack(const AVFrame& frame, bool backToBack) {
     FrameDescriptor picture = Describe(frame);
     if (!frame.data[0] || frame.width < 1 || frame.height < 1) return std::nullopt;
-    const bool usable = IsPlanar420(frame) && std::ranges::min(picture.strides) > 0;
+    const bool usable = NeedsNoConversion(frame) && std::ranges::min(picture.strides) > 0;
     if (!usable && !Convert(frame, &picture)) return std::nullopt;
     if (backToBack) picture.data = Join(picture);
     return picture;
