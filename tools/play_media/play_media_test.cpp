@@ -174,17 +174,31 @@ INSTANTIATE_TEST_SUITE_P(
                         .video = "libvpx-vp9",
                         .audio = "libopus",
                         .container = "webm"},
+           MediaOptions{.audio = "", .more = "-pix_fmt yuvj420p"},
+           MediaOptions{.video = "", .audio = "wavpack", .container = "wv"},
            MediaOptions{.video = "", .audio = "libmp3lame", .container = "mp3"}),
     [](const TestParamInfo<MediaOptions>& film) {
       return film.param.container + std::to_string(film.index);
     });
 
-TEST_F(PlayMedia, TheHardwarePathMissesOnlyThePictureAtTimeZero) {
-  const std::filesystem::path film = mediaFile({.seconds = 2, .more = "-bf 3"});
-  ExpectPlays({"--hardware", "--frames", "frames", film});
+TEST_F(PlayMedia, TheHardwarePathShowsEveryPictureAlsoWithoutStamps) {
+  for (const char* container : {"mp4", "avi"}) {
+    const auto film =
+        mediaFile({.seconds = 2, .audio = "", .container = container, .more = "-bf 3"});
+    ExpectPlays({"--hardware", "--frames", "frames", film});
+    EXPECT_EQ(ReadPictures().sums, SumsByFFmpeg(film)) << container;
+    EXPECT_THAT(mReports, Contains(HasSubstr("video_is_hw=1")));
+  }
+}
+
+TEST_F(PlayMedia, ASeekInATransportStreamFindsTheFirstKeyFrameAndOneFarBack) {
+  const auto film =
+      mediaFile({.seconds = 20, .width = 160, .height = 90, .container = "ts", .more = "-g 500"});
   const Lines all = SumsByFFmpeg(film);
-  EXPECT_THAT(ReadPictures().sums, AnyOf(all, Lines(all.begin() + 1, all.end())));
-  EXPECT_THAT(mReports, Contains(HasSubstr("video_is_hw=1")));
+  ExpectPlays({"--frames", "frames", "--at", "0.5", "seek:0", "--seconds", "2", film});
+  EXPECT_EQ(std::ranges::count(ReadPictures().sums, all[0]), 2);
+  ExpectPlays({"--frames", "frames", "--from", "19", film});
+  EXPECT_THAT(ReadPictures().sums, Contains(all.back()));
 }
 
 TEST_F(PlayMedia, FramesAreAllWrittenHoweverLateTheyAre) {
@@ -339,6 +353,15 @@ TEST_F(PlayMedia, TwoSubtitleFilesBringTheirTextsWhenTheyAreDue) {
   EXPECT_THAT(
       LinesOf(mFolder / "texts"),
       UnorderedElementsAre("504 8999 One, two", "1250 8000 Eins\\Nzwei", "2000 9500 Three"));
+}
+
+TEST_F(PlayMedia, SubtitleFilesOfOlderEncodingsKeepTheirLines) {
+  Write("gbk.srt", "1\n00:00:00,500 --> 00:00:09,000\n\xC4\xE3\xBA\xC3\n");
+  Write("latin.srt", "1\n00:00:00,600 --> 00:00:09,000\nf\xFCr gr\xF6\xDFte\n");
+  ExpectPlays(
+      {"--subtitle", "gbk.srt", "--subtitle", "latin.srt", "--texts", "texts", mediaFile()});
+  EXPECT_THAT(LinesOf(mFolder / "texts"),
+              UnorderedElementsAre("500 9000 你好", "600 9000 für größte"));
 }
 
 TEST_F(PlayMedia, AFilmsOwnSubtitleTracksCanBeChosen) {

@@ -2,6 +2,7 @@
 
 extern "C" {
 #include <libavutil/avutil.h>
+#include <libavutil/frame.h>
 }
 
 #include <cmath>
@@ -110,6 +111,10 @@ int32_t CAudioSpeedComponent::Process(CGBuffer& buffer) {
   if (!frame) return Refuse("Process params invalid!");
 
   const std::scoped_lock lock(mLock);
+  if (frame->nb_samples == 0) {
+    Drain(frame);
+    return ME_OK;
+  }
   if ((buffer.flags & EFLAG_NEW_PARAMETERS) || (mpGraph && !mpGraph->Takes(*frame)))
     mbReconfigure = true;
   const double speed = mRequestedSpeed;
@@ -123,6 +128,13 @@ int32_t CAudioSpeedComponent::Process(CGBuffer& buffer) {
   if (buffer.pts != AV_NOPTS_VALUE) buffer.pts = av_sat_sub64(buffer.pts, held);
   if (!mpGraph->Put(frame)) return Refuse("av_buffersrc_add_frame failed \n");
   return mpGraph->Take(frame) ? ME_OK : Refuse("av_buffersink_get_frame_flags failed \n");
+}
+
+void CAudioSpeedComponent::Drain(AVFrame* frame) {
+  if (!mpGraph) return;
+  if (mpGraph->Finish()) mpGraph->Take(frame);
+  mpGraph.reset();
+  mbReconfigure = true;
 }
 
 bool CAudioSpeedComponent::SetPlaySpeed(double speed, const AVFrame& frame) {

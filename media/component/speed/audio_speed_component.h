@@ -24,7 +24,8 @@ class CAudioSpeedComponent : public CComponent {
 
   int32_t Init() override;
   int32_t Configure(const ComponentConfigInfo* info) override;
-  // With ME_FAILED the frame is unchanged, or empty while the filter gathers sound.
+  // With ME_FAILED the frame is unchanged, or empty while the filter gathers sound. A frame without
+  // samples marks the end, and is filled with what the filter still holds.
   int32_t Process(CGBuffer& buffer) override;
   int32_t Enable(int32_t value) override;
   // From 0.5 to 2; it counts from the next frame.
@@ -32,6 +33,7 @@ class CAudioSpeedComponent : public CComponent {
   int32_t Release() override;
 
  private:
+  void Drain(AVFrame* frame);
   bool SetPlaySpeed(double speed, const AVFrame& frame);
 
   std::atomic<double> mRequestedSpeed{1.0};

@@ -129,6 +129,8 @@ bool TempoGraph::Put(AVFrame* frame) {
   return true;
 }
 
+bool TempoGraph::Finish() { return av_buffersrc_add_frame(mpSource, nullptr) >= 0; }
+
 // Frames of changing length yield now none, now several. Left in the graph, those would pile up and
 // the sound would fall behind the clock.
 bool TempoGraph::Take(AVFrame* frame) {

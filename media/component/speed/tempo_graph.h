@@ -29,6 +29,8 @@ class TempoGraph {
   bool Takes(const AVFrame& frame) const { return FormatOf(frame) == mInput; }
   // Leaves the frame empty.
   bool Put(AVFrame* frame);
+  // No more sound will be put: all that is held becomes ready.
+  bool Finish();
   // Fills an empty frame with all the sound that is ready; false when there is none.
   bool Take(AVFrame* frame);
   // How much of the sound that was put has not been taken, if the filters play at that speed.

@@ -1,5 +1,9 @@
 #include "media/modules/consumer/audio_consumer.h"
 
+extern "C" {
+#include <libavutil/frame.h>
+}
+
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -24,6 +28,7 @@ constexpr CClockedConsumer::Role kRole{.tag = kTag,
 constexpr int32_t kInfoHalRecreated = 15400;
 constexpr int32_t kInfoHalRefused = 15401;
 constexpr int32_t kThreadPriority = -15;
+constexpr int kDrainTries = 200;  // each waits a moment for room in the device
 
 SMsg PlaylistMessage(const char* item, int32_t index) {
   SMsg state(MSG_DATASOURCE_STATE);
@@ -166,6 +171,19 @@ void CModuleHALAudioConsumer::NotifyPlaylistSlice(const char* operation, const c
   NotifyEngine(std::move(state));
 }
 
+void CModuleHALAudioConsumer::DrainProcessor(IOutputHAL& hal) {
+  auto* processor = mpConfig->GetManager<IAudioProcessor>();
+  const sp<AVFrame> frame = NewFrame();
+  if (!processor || !frame) return;
+  CGBuffer rest;
+  rest.SetContent(frame);
+  rest.pts = AV_NOPTS_VALUE;
+  processor->ProcessAudio(rest);
+  if (frame->nb_samples == 0) return;
+  rest.SetMarker(true);  // processed already
+  for (int tries = 0; tries < kDrainTries && hal.OutputBuffer(rest) == ME_MORE;) ++tries;
+}
+
 int32_t CModuleHALAudioConsumer::NotifyEOS() {
   const int32_t endCode = mCurBuffer.parameter;
   ZudLogPrint(LOG_VERBOSE, kTag, "CModuleHALAudioConsumer::NotifyEOS");
@@ -174,6 +192,7 @@ int32_t CModuleHALAudioConsumer::NotifyEOS() {
   // Without an output there is nothing to wait for, but the film must end all the same.
   // None is requested: a track that was left would take it from the one that plays.
   const sp<IOutputHAL> hal = mpOutputs->GetModuleHal(this);
+  if (hal) DrainProcessor(*hal);
   const int64_t latency =
       ZudCheck(hal != nullptr, "CHECK (hal no NULL) failed!") ? hal->GetLatency() : 0;
   if (latency > 0) CThread::Sleep(std::chrono::milliseconds(latency));
@@ -208,6 +227,7 @@ void CModuleHALAudioConsumer::DoStop() {
 void CModuleHALAudioConsumer::DoReset() {
   LogStep("DoReset", "enter");
   CHALConsumer::DoReset();
+  mSpec.flags &= ~uint32_t{EFLAG_MODULE_TRACK_SWITCH};  // the next first sync is that of a seek
   mPositionBase = 0;
   mbRequestFailed = false;
   LogStep("DoReset", "eXit");

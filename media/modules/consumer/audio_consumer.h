@@ -26,6 +26,8 @@ class CModuleHALAudioConsumer : public CHALConsumer {
   std::optional<int64_t> PresentedTime() override;
   int32_t ProcessCurrentBuffer() override;
   int32_t OutputBuffer();
+  // Plays the sound that the processing components still hold.
+  void DrainProcessor(IOutputHAL& hal);
 
   void NotifyPlaylistMarks();
   void NotifyPlaylistInfo(int32_t index);

@@ -35,7 +35,15 @@ int32_t CActivePlaybackEngine::SelectSourceTrack(const SCmd& cmd, int32_t track)
   const int32_t check = sourcer ? sourcer->CheckSelectTrack(cmd.mediaType, track) : ME_FAILED;
   if (check == ME_PENDING) return ME_OK;
   if (check != ME_OK) return Refuse(check, "SelectTrack Check Failed!");
-  return mpSourcer->SelectTrack(module.get(), cmd);
+
+  // The sourcer is seconds ahead. While playing, the old track bridges that; in a pause nothing
+  // does, so both are read again from where the film stands.
+  const bool goesBack =
+      cmd.mediaType == MEDIA_AUDIO && InState(EPB_STATE_PAUSED) && AskInt64("duration") > 0;
+  const int64_t position = goesBack ? AskInt64("current position") : -1;
+  const int32_t result = mpSourcer->SelectTrack(module.get(), cmd);
+  if (result == ME_OK && position >= 0) HandleSeekPlay(SeekRequest(position));
+  return result;
 }
 
 int32_t CActivePlaybackEngine::HandleRemoveSelectedTrack(SCmd& cmd) {

@@ -218,6 +218,21 @@ TEST(Engine, SwitchesToAnotherSoundTrack) {
       waitUntil([&] { return film.Last(MEDIA_AUDIO).value_or(PresentedUnit{}).track == 2; }));
 }
 
+TEST(Engine, ASoundTrackChosenInAPauseGoesOnFromThere) {
+  FakeFilm film({.units = 100000, .audioTracks = 2});
+  EngineRig rig;
+  ASSERT_TRUE(rig.Play(film));
+  ASSERT_TRUE(waitUntil([&] { return film.Numbers(MEDIA_AUDIO).size() > 5; }));
+  ASSERT_EQ(rig->PausePlay(), ME_OK);
+  const int32_t pausedAt = film.Last(MEDIA_AUDIO)->number;
+  ASSERT_EQ(rig->SelectTrack(MEDIA_AUDIO, 2, false), ME_OK);
+  ASSERT_EQ(rig->ResumePlay(), ME_OK);
+  ASSERT_TRUE(waitUntil([&] { return film.Last(MEDIA_AUDIO)->track == 2; }));
+  const auto heard = film.Presented(MEDIA_AUDIO);
+  EXPECT_LE(std::ranges::find(heard, 2, &PresentedUnit::track)->number, pausedAt + 1);
+  EXPECT_TRUE(rig.Reports(MSG_SEEK_COMPLETE).empty());
+}
+
 TEST(Engine, EndsWithTheSelectedSoundTrackAndNotWithTheOneBefore) {
   FakeFilm film({.units = 100000, .video = false, .audioTracks = 2});
   EngineRig rig;

@@ -67,7 +67,7 @@ int32_t CGeneralSourcerFilter::DoSelectAudioTrack(const SCmd& cmd) {
   old->PausePipeline(SELECT_DOWNSTREAM);
   if (observer)
     observer->SwitchMainListener(Query<IClockListener>(next->GetModule(SELECT_CONSUMER).get()));
-  next->ResumePipeline(SELECT_DOWNSTREAM);
+  if (paused == 0) next->ResumePipeline(SELECT_DOWNSTREAM);
   next->RefreshPipeline(SELECT_CONSUMER);
   old->FlushPipeline(SELECT_DOWNSTREAM);
   return ME_OK;
