@@ -9,6 +9,7 @@
 #include <source_location>
 #include <string>
 
+#include "common/osal/zud_log.h"
 #include "player/corvaplayer/facade/corva_player.h"
 #include "player/session/base/impair_info.h"
 #include "player/session/base/listener.h"
