@@ -99,10 +99,14 @@ void LoginWndController::fillFromSettings() {
   remenber_checkbox->setChecked(
       booleanOf(settings->exportWithObjectForKey(settings_keys::user_remenber)));
   if (!remenber_checkbox->isChecked()) return;
-  const RememberedAccount account = RememberedAccount::load();
-  if (!account.isComplete()) return;
-  username_edit->setText(account.name);
-  password_edit->setText(account.password);
+  const auto fill = [this] {
+    const RememberedAccount account = RememberedAccount::load();
+    if (!account.isComplete() || username_edit->isModified() || password_edit->isModified()) return;
+    username_edit->setText(account.name);
+    password_edit->setText(account.password);
+  };
+  fill();
+  RememberedAccount::whenKnown(this, fill);
 }
 
 void LoginWndController::loginBtnClick() {

@@ -16,6 +16,12 @@ QString storedName() {
 
 }  // namespace
 
+void RememberedAccount::whenKnown(QObject* context, std::function<void()> known) {
+  const QString name = storedName();
+  const QStringList keys = name.isEmpty() ? QStringList() : QStringList{passwordKey(name)};
+  CredentialStore::sharedInstance()->whenKnown(keys, context, std::move(known));
+}
+
 RememberedAccount RememberedAccount::load() {
   const QString name = storedName();
   if (name.isEmpty()) return {};

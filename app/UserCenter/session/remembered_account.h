@@ -2,8 +2,15 @@
 
 #include <QString>
 
+#include <functional>
+
+class QObject;
+
 // What the account window remembers: the name in the settings, the password in the keyring.
 struct RememberedAccount {
+  // Calls from the event loop once the keyring has answered, unless the context dies first.
+  static void whenKnown(QObject* context, std::function<void()> known);
+  // Without the password until then.
   static RememberedAccount load();
   static void forget();
 

@@ -115,9 +115,17 @@ void UserManager::noteRefusal(const QVariantMap& answer) {
 }
 
 void UserManager::autoLogin() {
-  if (!booleanOf(stored(settings_keys::user_autoLogin)) || !MVJsonClient::isNetworkReachable())
-    return;
-  loginWithStoredTokens();
+  const auto wanted = [] {
+    return booleanOf(stored(settings_keys::user_autoLogin)) && MVJsonClient::isNetworkReachable();
+  };
+  if (!wanted()) return;
+  // Tokens that the keyring has not given yet would be refused as empty, and removed. It may take
+  // so long that the user has signed out meanwhile.
+  THDataManager::sharedManager()->whenTokensAreKnown(CredentialStore::sharedInstance(), [wanted] {
+    RememberedAccount::whenKnown(CredentialStore::sharedInstance(), [wanted] {
+      if (wanted()) loginWithStoredTokens();
+    });
+  });
 }
 
 void UserManager::keepLogin(const QString& sentPtoken, const QString& sentMvtk) {
