@@ -3,12 +3,10 @@
 #include <QImage>
 #include <QWidget>
 #include <map>
-#include <memory>
 #include <mutex>
 
 #include "media/component/hal/render_events.h"
-
-struct SwsContext;
+#include "player/playercore/views/picture_converter.h"
 
 // The latest picture on black, in its own shape, with the subtitles over it.
 class FilmView : public QWidget {
@@ -25,10 +23,9 @@ class FilmView : public QWidget {
   void resizeEvent(QResizeEvent*) override;
 
  private:
-  QImage convert(const FrameDescriptor& picture, QSize size);
   void updateSoon();
 
-  std::unique_ptr<SwsContext, void (*)(SwsContext*)> mScaler;
+  PictureConverter mConverter;
 
   std::mutex mLock;  // guards the rest
   QSize mRoom;       // the widget's size in the screen's pixels

@@ -28,6 +28,7 @@ struct FrameDescriptor {
   // Y, U and V where they lie, for both kinds. Odd sizes of U and V are rounded up.
   std::array<const uint8_t*, 3> planes{};
   int64_t timeMs = 0;
+  double pixelAspect = 1;  // a pixel's width over its height
 };
 
 struct DisplaySize {

@@ -111,6 +111,8 @@ int32_t CSDLVideoOutHAL::OpenDevice(const VideoTrackInfo* description) {
   if (mbOpened) return ME_NOT_NOW;
   if (!description) return ME_FAILED;
   mOpenedSize = {description->codec.width, description->codec.height};
+  const auto [wide, high] = description->codec.sampleAspectRatio;
+  mRenderer.pixelAspect = wide > 0 && high > 0 ? static_cast<double>(wide) / high : 1;
   IMemoryBuffer* const memory = mSharedMemory.GetName().empty() ? nullptr : &mSharedMemory;
   mbOpened = mFrame.OnDestinationInitialize(mOpenedSize.width, mOpenedSize.height, AV_PIX_FMT_BGRA,
                                             memory);
@@ -142,7 +144,10 @@ int32_t CSDLVideoOutHAL::ShowSoftwareFrame(const Renderer& renderer, CGBuffer& b
   auto packer = mpPacker ? std::move(mpPacker) : std::make_unique<FramePacker>();
   lock.unlock();
   std::optional<FrameDescriptor> picture = packer->Pack(*frame, !renderer.readsPlanes);
-  if (picture) renderer.callback(renderer.context, RENDER_EVENT_FRAME, &*picture);
+  if (picture) {
+    picture->pixelAspect = renderer.pixelAspect;
+    renderer.callback(renderer.context, RENDER_EVENT_FRAME, &*picture);
+  }
   lock.lock();
   if (mbOpened) mpPacker = std::move(packer);
   return picture ? ME_OK : ME_FAILED;
@@ -155,6 +160,7 @@ int32_t CSDLVideoOutHAL::ShowHardwareFrame(const Renderer& renderer, CGBuffer& b
   FrameDescriptor picture = Describe(*frame);
   picture.kind = FRAME_KIND_PIXEL_BUFFER;
   picture.data = frame->opaque;
+  picture.pixelAspect = renderer.pixelAspect;
   PointAt(*static_cast<const PixelBuffer*>(frame->opaque), &picture);
   renderer.callback(renderer.context, RENDER_EVENT_FRAME, &picture);
   return ME_OK;

@@ -6,6 +6,7 @@ extern "C" {
 
 #include <utility>
 
+#include "common/osal/subtitle_fonts.h"
 #include "common/osal/zud_log.h"
 #include "media/component/hal/hal_manager.h"
 #include "media/modules/subtitle/ass_compositor.h"
@@ -75,6 +76,7 @@ int32_t NativeRenderer::InitAssRenderer() {
   ass_set_message_cb(library, LogAssMessage, nullptr);
   mpTrack.reset(ass_new_track(library));
   ass_set_extract_fonts(library, 1);
+  ass_set_fonts_dir(library, SubtitleFontFolder().c_str());
   ass_set_style_overrides(library, nullptr);
 
   mpRenderer.reset(ass_renderer_init(library));

@@ -25,8 +25,8 @@ class MXCoreSchemePlayerNotify {
 };
 
 // A way to play an item: the native stack, the platform's player, or a device on the network.
-// What a player does not support does nothing and answers the empty value. Times are seconds.
-// All calls and all events are on the main thread.
+// What a player does not support does nothing and answers the empty value, or nothing where the
+// result is optional. Times are seconds. All calls and all events are on the main thread.
 class MXCoreSchemePlayerFeature : public QObject {
  public:
   using SeekHandler = std::function<void(bool finished)>;
@@ -58,8 +58,7 @@ class MXCoreSchemePlayerFeature : public QObject {
   virtual bool isPausing() const { return false; }
   virtual bool isStoping() const { return false; }
   virtual void skipCurrentVideo() {}
-  // Each of the operations that answer an optional answers nothing when it is not supported.
-  virtual std::optional<bool> enhanceAudioPlay(bool) { return {}; }
+  virtual void enhanceAudioPlay(bool) {}
   virtual void setPlaybackSpeed(double) {}
   virtual void setLooping(bool) {}
   virtual void setEnableLoadData(bool) {}

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <QImage>
+
+#include <atomic>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "media/component/hal/render_events.h"
+#include "player/playercore/views/picture_converter.h"
+#include "player/playercore/views/surface_kind.h"
+
+class PixelBuffer;
+
+// A picture in the form that its surface draws from.
+struct StoredPicture {
+  QSizeF shape;  // as it is meant to be seen: its size with the pixel aspect applied
+
+  QImage image;  // for the plain surface
+
+  // For OpenGL. The planes lie in one of the two after it, or are null.
+  FrameDescriptor frame;
+  std::vector<uint8_t> imageData;
+  std::shared_ptr<PixelBuffer> pixelbuffer;
+};
+
+// The largest rectangle of that shape in the middle of the room; all of it for an empty shape.
+QRect aspectFit(QSizeF shape, QSize room);
+
+// Where pictures and subtitles cross from the native threads to the main thread. Neither side ever
+// waits for the other's work: the locks are held to swap pointers.
+class FrameStore : public std::enable_shared_from_this<FrameStore> {
+ public:
+  explicit FrameStore(SurfaceKind kind) : mKind(kind) {}
+
+  // On any thread.
+  void renderFrame(const FrameDescriptor& frame);
+  // Takes the pixels. An empty picture hides its own layer only.
+  void setSubtitle(OverlayPicture& overlay);
+  void openSubtitle(bool open);
+  DisplaySize getViewInfo() const;
+
+  // On the main thread.
+  SurfaceKind kind() const { return mKind; }
+  void setKind(SurfaceKind kind) { mKind = kind; }
+  void setRoom(QSize size, qreal pixelRatio);
+  // Exchanges the picture for a newer one, if there is one, and uses the old one's memory again.
+  bool takePicture(std::unique_ptr<StoredPicture>& picture);
+  // All layers as one image of RGBA8888; null when there is nothing to show.
+  QImage getSubtitle() const;
+  void clear();
+
+  // Runs on the main thread when there is something new, once for all that has come by then.
+  std::function<void()> onChange;
+
+ private:
+  std::unique_ptr<StoredPicture> takeSpare();
+  bool convert(const FrameDescriptor& frame, StoredPicture& picture);
+  void postChange();
+
+  std::atomic<SurfaceKind> mKind;
+  std::atomic<bool> mChangePosted = false;
+
+  std::mutex mConverterLock;  // two items' threads may overlap at a change-over
+  PictureConverter mConverter;
+  std::mutex mLayersLock;
+  std::map<int32_t, QImage> mLayers;
+
+  mutable std::mutex mLock;  // guards the rest
+  QSize mRoom{0, 0};
+  qreal mPixelRatio = 1;
+  std::unique_ptr<StoredPicture> mNewest;
+  std::unique_ptr<StoredPicture> mSpare;
+  QImage mSubtitle;
+  bool mOpenSubtitle = true;
+};

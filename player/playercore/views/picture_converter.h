@@ -1,0 +1,33 @@
+#pragma once
+
+#include <QImage>
+
+#include <memory>
+
+#include "media/component/hal/render_events.h"
+
+struct SwsContext;
+
+// Pictures don't tell their colour matrix. Those above 576 rows all but always have HD's, BT.709.
+constexpr bool hasHdColours(int32_t height) { return height > 576; }
+
+// An RGB32 image with the room that vector instructions need; null when memory is short.
+QImage paddedImage(QSize size);
+
+// Makes decoded pictures into images of the screen's format and size. For one thread at a time.
+class PictureConverter {
+ public:
+  // Writes into `image` when that is of an earlier call and of the same size.
+  bool convert(const FrameDescriptor& picture, QSize size, QImage& image);
+
+ private:
+  struct FreeScaler {
+    void operator()(SwsContext* scaler) const;
+  };
+
+  bool prepare(QSize from, QSize to);
+
+  std::unique_ptr<SwsContext, FreeScaler> mScaler;
+  QSize mFrom;
+  QSize mTo;
+};
