@@ -216,8 +216,8 @@ class MXCoreAVPlayer : public MXCoreSchemePlayerFeature, public MXCoreAVPlayerVi
   static bool isInRateChangeMode();
 
   // Events.
-  template <class Event, class... Arguments>
-  void tell(Event event, Arguments&&... arguments);
+  template <class News, class... Arguments>
+  void tell(News news, Arguments&&... arguments);
   void p_onStartLoading();
   void p_onEndLoading();
   void p_onADCountDown(int32_t seconds);

@@ -47,9 +47,9 @@ int64_t loadingTimeout() {
 
 }  // namespace
 
-template <class Event, class... Arguments>
-void MXCoreAVPlayer::tell(Event event, Arguments&&... arguments) {
-  if (delegate) (delegate.get()->*event)(this, std::forward<Arguments>(arguments)...);
+template <class News, class... Arguments>
+void MXCoreAVPlayer::tell(News news, Arguments&&... arguments) {
+  if (delegate) (delegate.get()->*news)(this, std::forward<Arguments>(arguments)...);
 }
 
 bool MXCoreAVPlayer::isInRateChangeMode() {

@@ -322,10 +322,10 @@ class MXCorePlayer : public QObject {
 
   // Calls the delegate, if there is one.
   template <class... Parameters, class... Arguments>
-  void tell(void (MXCorePlayerDelegate::*event)(MXCorePlayer*, Parameters...),
+  void tell(void (MXCorePlayerDelegate::*news)(MXCorePlayer*, Parameters...),
             Arguments&&... arguments) {
     if (auto* receiver = delegate.get()) {
-      (receiver->*event)(this, std::forward<Arguments>(arguments)...);
+      (receiver->*news)(this, std::forward<Arguments>(arguments)...);
     }
   }
   // Runs the step later, unless the play has been stopped or replaced by then.
@@ -338,7 +338,7 @@ class MXCorePlayer : public QObject {
                             bool isLivePlay);
   void internalPlayWithItem(const Item& item);
   static void processM3U8Url(const MXCorePlayerItem& item);
-  // Without video URLs these two stop the play and answer nothing.
+  // Without video URLs these stop the play and answer nothing.
   SchemeItem schemePlayerItemWithCorePlayerItem(const Item& item, uint64_t quality, bool wantAd);
   SchemeItem schemePlayerItemWithCorePlayerItem(const Item& item);
   SchemeItem buildSchemeItem(MXCorePlayerItem& item, const MXCoreURLItems& videoURLs,
@@ -353,11 +353,13 @@ class MXCorePlayer : public QObject {
   void releaseInternalPlayerAsync();
   void dropVideoPlayer();
   bool playsOnSoftwareScheme() const;
+  static bool isEnhanced(uint64_t quality);
 
   // Switching.
   void applyAtmosRule(uint64_t newQuality);
   void announceSwitch(uint64_t quality, uint64_t switchType);
   bool canSwitchSmoothly(uint64_t quality) const;
+  bool isSwitchingSmoothly() const;
   void switchImmediately(uint64_t quality);
   void p_createPlayerAndPrepare();
   void smoothSwithWithItem(const SchemeItem& item);
@@ -401,6 +403,7 @@ class MXCorePlayer : public QObject {
   std::function<void(bool)> castCompletion(bool keepsLocalPlayer);
   void handOverToCasting(bool keepsLocalPlayer);
   void takeBackFromCasting();
+  void removeCastingView();
 
   PlayState playstate;
   Tuning mTuning;

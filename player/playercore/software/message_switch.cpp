@@ -65,17 +65,17 @@ QVariantMap pairsAndText(const QString& report) {
 
 }  // namespace
 
-template <class Event, class... Arguments>
-void MXCoreSoftwarePlayer::send(Event event, Arguments... arguments) {
+template <class News, class... Arguments>
+void MXCoreSoftwarePlayer::send(News news, Arguments... arguments) {
   if (!notifyDelegate) return;
   notifyDelegate->sendAction(
-      this, [=, this](Delegate& receiver) { (receiver.*event)(this, arguments...); });
+      this, [=, this](Delegate& receiver) { (receiver.*news)(this, arguments...); });
 }
 
-template <class Event, class... Arguments>
-void MXCoreSoftwarePlayer::raise(Event event, Arguments... arguments) {
-  if (delegate) (delegate.get()->*event)(this, arguments...);
-  send(event, arguments...);
+template <class News, class... Arguments>
+void MXCoreSoftwarePlayer::raise(News news, Arguments... arguments) {
+  if (delegate) (delegate.get()->*news)(this, arguments...);
+  send(news, arguments...);
 }
 
 void MXCoreSoftwarePlayer::playerNotifyHandleWithMessage(int32_t message, int32_t param1,

@@ -201,10 +201,10 @@ class MXCoreSoftwarePlayer : public MXCoreSchemePlayerFeature,
   void upateCurrentTime();
 
   // Through the channel alone; and to the delegate first.
-  template <class Event, class... Arguments>
-  void send(Event event, Arguments... arguments);
-  template <class Event, class... Arguments>
-  void raise(Event event, Arguments... arguments);
+  template <class News, class... Arguments>
+  void send(News news, Arguments... arguments);
+  template <class News, class... Arguments>
+  void raise(News news, Arguments... arguments);
 
   void corvaCoreStatisticsDataProcessWithMessage(int32_t message, const QString& paramStr);
   void processVideoDownloadStringWithMessage(int32_t message, const QString& paramStr);
