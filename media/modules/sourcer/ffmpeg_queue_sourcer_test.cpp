@@ -178,10 +178,10 @@ TEST(FFmpegSourcer, ReportsASourceThatItCannotOpen) {
   const struct {
     std::string url;
     int32_t live, code, result;
-  } cases[] = {{folder.path() / "missing.mp4", 0, 11010, AVERROR(ENOENT)},
-               {folder.path() / "noise.mp4", 0, 11010, AVERROR_INVALIDDATA},
+  } cases[] = {{folder.path() / "missing.mp4", 0, 11013, AVERROR(ENOENT)},
+               {folder.path() / "noise.mp4", 0, 11017, AVERROR_INVALIDDATA},
                {"nothing://here", 0, 11011, AVERROR_PROTOCOL_NOT_FOUND},
-               {server.url("/live.flv"), 1, 11010, AVERROR_HTTP_NOT_FOUND}};
+               {server.url("/live.flv"), 1, 11013, AVERROR_HTTP_NOT_FOUND}};
   for (const auto& c : cases) {
     SourcerRig rig;
     rig.source.options.setInt32("datasource_live_type", c.live);
