@@ -81,7 +81,9 @@ void ByteStream::Restart() {
 
 int ByteStream::OnRead(void* self, uint8_t* buffer, int size) {
   const CThread::NoExit calledFromC;
-  return static_cast<ByteStream*>(self)->Read({buffer, static_cast<size_t>(size)});
+  // While it probes, FFmpeg asks for megabytes, and the cache would wait to fill them.
+  const auto wanted = static_cast<size_t>(std::min(size, kBufferSize));
+  return static_cast<ByteStream*>(self)->Read({buffer, wanted});
 }
 
 int64_t ByteStream::OnSeek(void* self, int64_t offset, int whence) {

@@ -85,8 +85,19 @@ AVStream* AddStreamLike(AVFormatContext& context, const AVStream& model) {
   return stream;
 }
 
+AVStream* FindCounterpart(const AVStream& stream, Streams own, Streams others) {
+  const auto isOfItsKind = [&](const AVStream* other) {
+    return other->codecpar->codec_type == stream.codecpar->codec_type;
+  };
+  auto rank = std::count_if(own.begin(), std::ranges::find(own, &stream), isOfItsKind);
+  for (AVStream* const other : others) {
+    if (isOfItsKind(other) && rank-- == 0) return other;
+  }
+  return nullptr;
+}
+
 void TakeStartTimeFromStreams(AVFormatContext& context) {
-  for (const AVStream* stream : std::span(context.streams, context.nb_streams)) {
+  for (const AVStream* stream : StreamsOf(context)) {
     const AVMediaType type = stream->codecpar->codec_type;
     if (stream->start_time == AV_NOPTS_VALUE ||
         (type != AVMEDIA_TYPE_VIDEO && type != AVMEDIA_TYPE_AUDIO))

@@ -5,6 +5,7 @@ extern "C" {
 }
 
 #include <memory>
+#include <span>
 #include <string_view>
 
 namespace streams {
@@ -42,6 +43,13 @@ const AVInputFormat* FindInputFormat(const char* name);
 AVInputFormat NamedFormat(const char* name, const char* longName);
 // Adds a stream that is described like one of an inner input. Null when memory is short.
 AVStream* AddStreamLike(AVFormatContext& context, const AVStream& model);
+using Streams = std::span<AVStream* const>;
+inline Streams StreamsOf(const AVFormatContext& context) {
+  return {context.streams, context.nb_streams};
+}
+// Pieces of one film may order their streams differently. For the second sound of `own`, say, the
+// second sound of `others`; null when there is none.
+AVStream* FindCounterpart(const AVStream& stream, Streams own, Streams others);
 // Sets the context's start time to that of its earliest picture or sound.
 void TakeStartTimeFromStreams(AVFormatContext& context);
 
