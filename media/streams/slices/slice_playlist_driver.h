@@ -1,0 +1,65 @@
+#pragma once
+
+#include "media/streams/input/input_driver.h"
+#include "media/streams/input/media_input.h"
+#include "media/streams/slices/slice_list.h"
+
+namespace streams {
+
+extern const InputDriverRow kSlicePlaylistDriver;
+
+// Plays a "#PLSEXTM3U" list of separate media files as one input, with the streams of the first
+// that it opens. Presentation times are moved onto the list's timeline; decoding times are not.
+// Its options are "start time", in milliseconds, and "first seek".
+class SlicePlaylistDriver : public InputDriver {
+ public:
+  // For a slice whose video codec is not that of the one before: the player needs new decoders.
+  static constexpr int kCodecChanged = AVERROR(ENOEXEC);
+
+  explicit SlicePlaylistDriver(AVFormatContext& parent);
+
+  int Open(const AVDictionary* options) override;
+  int Read(AVPacket* packet) override;
+  int Seek(int stream, int64_t timestamp, int flags) override;
+
+ private:
+  // Where the sound of the current slice begins and ends on the timeline.
+  struct Marks {
+    int64_t lastBegun = -1;  // the slice that got its begin mark last
+    int64_t startMs = 0;
+    int64_t endMs = 0;  // both 0 once the end is marked
+  };
+
+  SliceList::Slice& Current() { return mList.slices[mCurrent]; }
+  bool IsRtmpe() const { return mParent.flags & AVFMT_FLAG_MIRVO_RTMPE; }
+
+  int OpenFirstSlice(const std::string& text);
+  int OpenCurrent();
+  int CopyStreams();
+  void ChooseInsertion();
+
+  int ReadFromSlice(AVPacket* packet);
+  void MarkSound(AVPacket& packet, const AVStream& stream);
+  int FollowRtmpe(const AVPacket& packet, const AVStream& stream);
+  int HandOut(AVPacket& packet, const AVStream& stream);
+  int InsertParameterSets(AVPacket& packet, const AVStream& stream);
+  int SwitchSlice();
+  int ReadFailure(int result);
+
+  int EnterForSeek(size_t index);
+  int SeekInSlice(const AVStream& stream, int64_t offset, int flags);
+
+  AVFormatContext& mParent;
+  HlxFFmpegData& mExtra;
+  SliceList mList;
+  size_t mCurrent = 0;
+  FormatContextPtr mInput;  // of the current slice; null when it isn't open
+  Marks mMarks;
+  bool mFirstSeek = true;
+  int mSeekFlags = 0;
+  bool mNeedReseek = false;  // an RTMPE slice has broken off
+  int mNalLength = 0;        // 0: no parameter sets are inserted
+  bool mInsertionPending = false;
+};
+
+}  // namespace streams
