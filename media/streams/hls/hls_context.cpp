@@ -1,0 +1,182 @@
+#include "media/streams/hls/hls_context.h"
+
+#include "common/osal/clock_time.h"
+#include "common/osal/hex_text.h"
+#include "common/osal/log_text.h"
+#include "media/libnetcache/url/mv_scheme_parser.h"
+#include "media/streams/datasource/ds_wrapper.h"
+
+namespace streams::hls {
+namespace {
+constexpr size_t kLongestText = 16 << 20;
+constexpr size_t kLongestSliceUrl = 1944;
+
+std::string HexOf(const std::array<uint8_t, 16>& bytes) {
+  return HexText(std::string(bytes.begin(), bytes.end()));
+}
+}  // namespace
+
+Playlist::Place Playlist::PlaceOf(int64_t time) const {
+  Place place{startSeqNo, 0};
+  for (const Segment& segment : segments) {
+    if (time < place.start + segment.duration || &segment == &segments.back()) break;
+    place = {place.seqNo + 1, place.start + segment.duration};
+  }
+  return place;
+}
+
+int64_t Playlist::Duration() const {
+  int64_t sum = 0;
+  for (const Segment& segment : segments) sum += segment.duration;
+  return sum;
+}
+
+HLSContext::HLSContext(AVFormatContext& context, const AVDictionary* options)
+    : outer(context),
+      extra(*ZudFormatContextGetExtra(&context)),
+      enable_netcache(extra.enableNetCache),
+      player_id(extra.playerId),
+      live_start_index(Dictionary(options).integerOr("live_start_index", -3)),
+      max_reload(Dictionary(options).integerOr("max_reload", 100)) {
+  av_log(&outer, AV_LOG_INFO, "hls_read_header begin, enable_netcache: %d", enable_netcache);
+  for (const char* name : {"user_agent", "cookies", "headers", "http_proxy", "rw_timeout"}) {
+    if (const auto value = Dictionary(options).text(name)) mHttpOptions.set(name, *value);
+  }
+  if (const std::string cookies = extra.bytes->cookies(); !cookies.empty())
+    mHttpOptions.set("cookies", cookies);
+  ChooseLiveStart();
+}
+
+// A time-shifted stream begins where it was asked to, not at the live edge.
+void HLSContext::ChooseLiveStart() {
+  if (extra.dataSourceId == 0) return;
+  const std::string url = ActualUrl(outer.url);
+  if (url.find("lhs_start=") != url.npos || url.find("lhs_offset=") != url.npos ||
+      extra.hlsForceUpdateTime != 0)
+    live_start_index = 0;
+}
+
+int HLSContext::Parse(ByteStream& bytes, const std::string& url, ParsedPlaylist* parsed) {
+  std::string text;
+  if (const int error = bytes.ReadAll(&text, kLongestText)) return error;
+  const std::string location = bytes.location();
+  return parse_playlist(text, location.empty() ? url : location, parsed);
+}
+
+void HLSContext::Adopt(Playlist& playlist, MediaPlaylist loaded, Origin origin) const {
+  static_cast<MediaPlaylist&>(playlist) = std::move(loaded);
+  playlist.origin = origin;
+  playlist.lastLoadTime = SteadyUs();
+  playlist.total_duration = hasReadPacket || live_start_index == 0 ? playlist.Duration() : 0;
+  playlist.reload_period = int64_t{extra.hlsReloadPeriod} * AV_TIME_BASE;
+}
+
+int HLSContext::Load(Playlist& playlist) {
+  std::unique_ptr<URLContext> source;
+  if (const int error = open_url(playlist.url, playlist.namedBy, mHttpOptions, &source))
+    return error;
+  const std::unique_ptr<ByteStream> bytes = ByteStream::Create(std::move(source));
+  if (!bytes) return AVERROR(ENOMEM);
+  ParsedPlaylist parsed;
+  if (const int error = Parse(*bytes, playlist.url, &parsed)) return error;
+  Adopt(playlist, std::move(parsed.media), bytes->origin());
+  return 0;
+}
+
+int HLSContext::open_url(const std::string& url, Origin namedBy, Dictionary options,
+                         std::unique_ptr<URLContext>* opened) {
+  // A "data:" URL is the key itself.
+  const std::string shown = url.starts_with("data:") ? "data:" : LogText(url);
+  av_log(&outer, AV_LOG_INFO, "%s", shown.c_str());
+  if (!FindProtocol(WithoutCrypto(url))) {
+    av_log(&outer, AV_LOG_ERROR, "cannot find proto-name, url: %s", shown.c_str());
+    return AVERROR_INVALIDDATA;
+  }
+  if (WithoutCrypto(url).starts_with("http")) options.set("seekable", int64_t{0});
+  if (const int error =
+          ffurl_open_ext({url, outer.interrupt_callback, options.slot(), namedBy}, opened))
+    return error;
+  if (const std::string cookies = (*opened)->Option("cookies"); !cookies.empty())
+    mHttpOptions.set("cookies", cookies);
+  return 0;
+}
+
+int HLSContext::open_input(const Playlist& playlist, Segment& segment,
+                           std::unique_ptr<URLContext>* opened) {
+  Dictionary options = mHttpOptions;
+  if (segment.size >= 0) {
+    options.set("offset", segment.offset);
+    options.set("end_offset", segment.offset + segment.size);
+  }
+  const int result = segment.key.method == Key::kNone
+                         ? OpenPlain(playlist, segment, options, opened)
+                         : OpenEncrypted(playlist, segment, options, opened);
+  if (result < 0) opened->reset();
+  av_log(&outer, result < 0 ? AV_LOG_ERROR : AV_LOG_INFO, "receive error code: %d", result);
+  return extra.lastOpenResult = result;
+}
+
+int HLSContext::OpenPlain(const Playlist& playlist, Segment& segment, const Dictionary& options,
+                          std::unique_ptr<URLContext>* opened) {
+  if (enable_netcache != 0 && !segment.source && IsNetworkMediaUrl(segment.url))
+    RegisterSlice(playlist, segment);
+  const std::string& url = segment.source ? segment.source->url : segment.url;
+  if (const int error =
+          open_url(url, segment.source ? Origin::kLocal : playlist.origin, options, opened))
+    return error;
+  // Only HTTP has taken the offset from the options.
+  if (segment.offset == 0 || url.starts_with("http")) return 0;
+  return static_cast<int>(std::min<int64_t>((*opened)->Seek(segment.offset, SEEK_SET), 0));
+}
+
+void HLSContext::RegisterSlice(const Playlist& playlist, Segment& segment) const {
+  if (segment.url.size() > kLongestSliceUrl)
+    return av_log(&outer, AV_LOG_WARNING, "slice url buffer is too small");
+  std::string slice =
+      MVSchemeParser::encode(segment.url, {{"ads", "0"},
+                                           {"ishls", "1"},
+                                           {"playerid", std::to_string(player_id)},
+                                           {"sliceid", std::to_string(segment.slice_id)}});
+  MVSchemeParser::appendBlock(slice, "hd", std::to_string(playlist.cur_quality));
+  auto source = std::make_shared<SegmentSource>();
+  source->url = ds_addDataSource(slice, &source->ds_id);
+  av_log(&outer, source->url.empty() ? AV_LOG_ERROR : AV_LOG_INFO,
+         "slice id: %d, ds id: %d, ds url: %s, url: %s", segment.slice_id, source->ds_id,
+         source->url.c_str(), LogText(slice).c_str());
+  if (!source->url.empty()) segment.source = std::move(source);
+}
+
+int HLSContext::OpenEncrypted(const Playlist& playlist, const Segment& segment, Dictionary options,
+                              std::unique_ptr<URLContext>* opened) {
+  if (segment.key.method == Key::kSampleAes) {
+    av_log(&outer, AV_LOG_ERROR, "SAMPLE-AES encryption is not supported yet\n");
+    return AVERROR_PATCHWELCOME;
+  }
+  if (const int error = LoadKey(segment.key.url, playlist.origin)) {
+    av_log(&outer, AV_LOG_ERROR, "Unable to read the key of a segment\n");
+    return error;
+  }
+  options.set("key", HexOf(mKey));
+  options.set("iv", HexOf(segment.key.iv));
+  const bool hasScheme = segment.url.find("://") != std::string::npos;
+  return open_url((hasScheme ? "crypto+" : "crypto:") + segment.url, playlist.origin, options,
+                  opened);
+}
+
+int HLSContext::LoadKey(const std::string& url, Origin namedBy) {
+  if (url == mKeyUrl) return 0;
+  mKeyUrl.clear();
+  std::unique_ptr<URLContext> source;
+  if (const int error =
+          open_url(url, url.starts_with("data:") ? Origin::kLocal : namedBy, mHttpOptions, &source))
+    return error;
+  for (std::span<uint8_t> rest = mKey; !rest.empty();) {
+    const int count = ffurl_read(*source, rest);
+    if (count < 0) return count == AVERROR_EOF ? AVERROR_INVALIDDATA : count;
+    rest = rest.subspan(count);
+  }
+  mKeyUrl = url;
+  return 0;
+}
+
+}  // namespace streams::hls

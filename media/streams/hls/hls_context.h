@@ -1,0 +1,79 @@
+#pragma once
+
+extern "C" {
+#include <libavformat/avformat.h>
+}
+
+#include <optional>
+
+#include "media/streams/hls/hls_playlist.h"
+#include "media/streams/input/byte_stream.h"
+#include "media/streams/input/dictionary.h"
+#include "media/streams/input/media_input.h"
+
+namespace streams::hls {
+
+constexpr AVRational kMicros{1, AV_TIME_BASE};
+
+// A media playlist as it was loaded last, and the place in it. Times are in microseconds.
+struct Playlist : MediaPlaylist {
+  struct Place {
+    int64_t seqNo;
+    int64_t start;  // from the playlist's beginning
+  };
+  // The segment that plays so long after the beginning; the first or last for a time outside.
+  Place PlaceOf(int64_t time) const;
+  int64_t Duration() const;
+  int64_t ReloadInterval() const {
+    return default_reload_interval(*this, total_duration, reload_period);
+  }
+
+  int index = 0;
+  std::string url;
+  Origin namedBy = Origin::kLocal;
+  Origin origin = Origin::kNetwork;  // of its own text
+  int64_t lastLoadTime = 0;          // on the steady clock
+  int64_t total_duration = 0;
+  int64_t reload_period = 0;
+  int64_t curSeqNo = 0;
+};
+
+// What the playlists of one input share, and how they reach their servers.
+class HLSContext {
+ public:
+  HLSContext(AVFormatContext& context, const AVDictionary* options);
+
+  // Reads the opened text, which came from `url`.
+  int Parse(ByteStream& bytes, const std::string& url, ParsedPlaylist* parsed);
+  void Adopt(Playlist& playlist, MediaPlaylist loaded, Origin origin) const;
+  // A failure leaves the playlist as it was.
+  int Load(Playlist& playlist);
+  // Opens a segment or an init section at its first byte.
+  int open_input(const Playlist& playlist, Segment& segment, std::unique_ptr<URLContext>* opened);
+  bool IsInterrupted() const { return streams::IsInterrupted(outer.interrupt_callback); }
+
+  AVFormatContext& outer;
+  HlxFFmpegData& extra;
+  const int32_t enable_netcache;
+  const int32_t player_id;
+  int64_t live_start_index;
+  const int64_t max_reload;
+  bool hasReadPacket = false;
+
+ private:
+  void ChooseLiveStart();
+  int open_url(const std::string& url, Origin namedBy, Dictionary options,
+               std::unique_ptr<URLContext>* opened);
+  int OpenPlain(const Playlist& playlist, Segment& segment, const Dictionary& options,
+                std::unique_ptr<URLContext>* opened);
+  int OpenEncrypted(const Playlist& playlist, const Segment& segment, Dictionary options,
+                    std::unique_ptr<URLContext>* opened);
+  void RegisterSlice(const Playlist& playlist, Segment& segment) const;
+  int LoadKey(const std::string& url, Origin namedBy);
+
+  Dictionary mHttpOptions;  // for every request: user agent, cookies, headers, proxy
+  std::string mKeyUrl;      // of mKey
+  std::array<uint8_t, 16> mKey{};
+};
+
+}  // namespace streams::hls

@@ -1,0 +1,201 @@
+#include "media/streams/hls/playlist_input.h"
+
+#include "common/osal/log_text.h"
+#include "media/m3u/playlist_url.h"
+#include "media/streams/input/extend_utils.h"
+#include "media/streams/input/format_probe.h"
+#include "media/streams/input/input_driver.h"
+
+namespace streams::hls {
+namespace {
+constexpr AVRational kMpegTime{1, 90000};
+constexpr size_t kScriptHeadSize = 16;
+constexpr size_t kBordersKept = 64;
+// A transport stream's demuxer keeps a buffer of this size while it looks for the programme.
+constexpr int64_t kHeaderProbeSize = 512 << 10;
+
+int nested_io_open(AVFormatContext* context, AVIOContext**, const char* url, int, AVDictionary**) {
+  av_log(context, AV_LOG_ERROR,
+         "A HLS playlist item '%s' referred to an external file '%s'. Opening this file was "
+         "forbidden for security reasons\n",
+         LogText(context->url ? context->url : "").c_str(), LogText(url).c_str());
+  return AVERROR(EPERM);
+}
+
+void Move(int64_t& time, int64_t micros, AVRational base) {
+  if (time != AV_NOPTS_VALUE && micros != 0)
+    time = av_sat_add64(time, av_rescale_q(micros, kMicros, base));
+}
+}  // namespace
+
+int PlaylistInput::Open() {
+  const int64_t first = playlist.curSeqNo;
+  const int result = OpenDemuxer();
+  if (result >= 0) return AddStreams();
+  mDemuxer.reset();
+  if (!mContext.IsInterrupted()) return result;
+  playlist.curSeqNo = first;  // what probing has read is lost
+  return AVERROR_EXIT;
+}
+
+int PlaylistInput::OpenDemuxer() {
+  mBorders.clear();
+  mShifts.clear();
+  mLastDiscontinuity = -1;
+  mDemuxer.reset(ZudFormatContextAlloc());
+  if (!mDemuxer || !mPacket) return AVERROR(ENOMEM);
+  HlxFFmpegData& extra = *ZudFormatContextGetExtra(mDemuxer.get());
+  extra.bytes = ByteStream::Create(std::make_unique<SegmentReader>(mContext, playlist, mBorders));
+  if (!extra.bytes) return AVERROR(ENOMEM);
+  extra.refusesFurtherFiles = true;
+  mDemuxer->io_open = nested_io_open;
+  mDemuxer->interrupt_callback = mContext.outer.interrupt_callback;
+
+  const std::string name(playlist.segments.empty() ? "" : withoutQuery(playlist.segments[0].url));
+  if (const int error = mFormat ? 0 : ChooseFormat(*extra.bytes, name)) return error;
+  const int64_t probeSize = std::exchange(mDemuxer->probesize, kHeaderProbeSize);
+  AVFormatContext* slot = mDemuxer.release();
+  const int result = avformat_open_input_ext(&slot, name.c_str(), mFormat, nullptr, nullptr);
+  mDemuxer.reset(slot);
+  if (result < 0) return result;
+
+  mDemuxer->probesize = probeSize;
+  mDemuxer->fps_probe_size = 0;
+  const int learned = ZudFormatFindStreamInfo(mDemuxer.get());
+  return mContext.IsInterrupted() ? AVERROR_EXIT : learned;
+}
+
+int PlaylistInput::ChooseFormat(ByteStream& bytes, const std::string& name) {
+  // A script's first segments may be too short for a whole probe, and the next far away.
+  int result = bytes.Peek(kScriptHeadSize);
+  int score = 0;
+  if (result == 0 && ProbeHead(bytes, "", &score) == av_find_input_format("ass")) {
+    av_log(&mContext.outer, AV_LOG_INFO, "probe ass format in hls, change to corva_live_ass");
+    mFormat = FindInputFormat("corva_live_ass");
+    return 0;
+  }
+  if (result == 0) {
+    result = av_probe_input_buffer_ext(bytes, name.c_str(), 0, Candidates::kStockOnly, &mFormat,
+                                       nullptr);
+  }
+  if (result == 0) return 0;
+  av_log(&mContext.outer, AV_LOG_ERROR, "Error when loading first segment '%s'\n",
+         LogText(name).c_str());
+  if (result != AVERROR_EOF) return result;
+  return mContext.extra.lastOpenResult < 0 ? mContext.extra.lastOpenResult : AVERROR_INVALIDDATA;
+}
+
+int PlaylistInput::AddStreams() {
+  const Streams inner = StreamsOf(*mDemuxer);
+  for (const AVStream* model : inner) {
+    if (FindCounterpart(*model, inner, mStreams)) continue;
+    AVStream* const stream = AddStreamLike(mContext.outer, *model);
+    if (!stream) return AVERROR(ENOMEM);
+    stream->id = playlist.index;
+    if (!mBorders.empty() && mBorders.front().id3Timestamp) {
+      stream->time_base = kMpegTime;
+      stream->start_time = *mBorders.front().id3Timestamp;
+    }
+    mStreams.push_back(stream);
+  }
+  return 0;
+}
+
+// A demuxer that begins anew keeps nothing of the old place, whatever its format.
+void PlaylistInput::MoveTo(int64_t seqNo, SeekGoal goal) {
+  mDemuxer.reset();
+  av_packet_unref(mPacket.get());
+  mHasPacket = false;
+  playlist.curSeqNo = seqNo;
+  mGoal = goal;
+}
+
+int PlaylistInput::Peek() {
+  while (!mHasPacket) {
+    if (!mDemuxer && playlist.finished && playlist.curSeqNo >= playlist.endSeqNo())
+      return AVERROR_EOF;
+    if (const int error = mDemuxer ? 0 : Open()) return error;
+    av_packet_unref(mPacket.get());
+    if (const int error = ReadPacket()) return error;
+  }
+  return 0;
+}
+
+int PlaylistInput::ReadPacket() {
+  const int result = ZudReadFrame(mDemuxer.get(), mPacket.get());
+  if (result < 0) {
+    const int ioError = mDemuxer->pb->error;
+    if (ioError == 0) return result;
+    ZudFormatContextGetExtra(mDemuxer.get())->bytes->ClearError();
+    return ioError;
+  }
+  if (mDemuxer->nb_streams > mShifts.size()) {
+    if (const int error = AddStreams()) return error;
+    mShifts.resize(mDemuxer->nb_streams, {.base_pts_offset = base_pts_offset});
+  }
+  const AVStream& inner = *mDemuxer->streams[mPacket->stream_index];
+  const AVStream* const outer = FindCounterpart(inner, StreamsOf(*mDemuxer), mStreams);
+  if (!outer) return 0;
+  ShiftTimes(inner);
+  av_packet_rescale_ts(mPacket.get(), inner.time_base, outer->time_base);
+  mPacket->stream_index = outer->index;
+  mHasPacket = ReachesGoal();
+  return 0;
+}
+
+// The demuxer lags behind the reader, and each stream by a different amount. So a border counts
+// for a stream only from its first packet that lies behind it.
+void PlaylistInput::PassBorders(Shift& shift, const AVStream& stream) {
+  for (const Border& border : mBorders) {
+    if (border.position <= shift.passed || border.position > mPacket->pos) continue;
+    shift.passed = border.position;
+    if (border.id3Timestamp && mPacket->pts != AV_NOPTS_VALUE) {
+      shift.id3 = av_rescale_q(*border.id3Timestamp, kMpegTime, kMicros) -
+                  av_rescale_q(mPacket->pts, stream.time_base, kMicros);
+    }
+    if (!border.discontinuity) continue;
+    if (border.position > mLastDiscontinuity) base_pts_offset = last_pts;
+    mLastDiscontinuity = std::max(mLastDiscontinuity, border.position);
+    shift.base_pts_offset = base_pts_offset;
+  }
+  if (mBorders.size() > kBordersKept && mBorders.front().position <= shift.passed)
+    mBorders.pop_front();
+}
+
+void PlaylistInput::ShiftTimes(const AVStream& stream) {
+  Shift& shift = mShifts[stream.index];
+  PassBorders(shift, stream);
+  Move(mPacket->dts, shift.id3, stream.time_base);
+  Move(mPacket->pts, av_sat_add64(shift.id3, shift.base_pts_offset), stream.time_base);
+  if (!playlist.finished && mPacket->pts != AV_NOPTS_VALUE)
+    last_pts = av_rescale_q(mPacket->pts, stream.time_base, kMicros);
+}
+
+bool PlaylistInput::ReachesGoal() {
+  const int64_t dts = NextDts();
+  if (mGoal.time != AV_NOPTS_VALUE && dts != AV_NOPTS_VALUE && dts < mGoal.time) return false;
+  if (mGoal.keyStream < 0) mGoal = {};
+  if (mPacket->stream_index != mGoal.keyStream) return true;
+  if (!(mPacket->flags & AV_PKT_FLAG_KEY)) return false;
+  mGoal = {};
+  return true;
+}
+
+int64_t PlaylistInput::NextDts() const {
+  if (mPacket->dts == AV_NOPTS_VALUE) return AV_NOPTS_VALUE;
+  return av_rescale_q(mPacket->dts, mContext.outer.streams[mPacket->stream_index]->time_base,
+                      kMicros);
+}
+
+void PlaylistInput::Take(AVPacket* packet) {
+  av_packet_move_ref(packet, mPacket.get());
+  mHasPacket = false;
+}
+
+bool PlaylistInput::IsWanted() const {
+  return mStreams.empty() || std::ranges::any_of(mStreams, [](const AVStream* stream) {
+           return stream->discard < AVDISCARD_ALL;
+         });
+}
+
+}  // namespace streams::hls

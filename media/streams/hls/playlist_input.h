@@ -1,0 +1,67 @@
+#pragma once
+
+#include "media/rezav/base/records.h"
+#include "media/streams/hls/segment_reader.h"
+
+namespace streams::hls {
+
+// Demultiplexes the segments of one media playlist into streams of the outer context.
+class PlaylistInput {
+ public:
+  // Packets before this time are dropped; so are those of `keyStream` up to its next key frame.
+  struct SeekGoal {
+    int64_t time = AV_NOPTS_VALUE;
+    int keyStream = -1;
+  };
+
+  explicit PlaylistInput(HLSContext& context) : mContext(context) {}
+
+  // At the playlist's current segment. The first time, it makes the outer streams.
+  int Open();
+  // The next Peek begins anew at that segment.
+  void MoveTo(int64_t seqNo, SeekGoal goal);
+  // Reads the next packet unless one is waiting.
+  int Peek();
+  // Of the waiting packet, in microseconds; may be AV_NOPTS_VALUE.
+  int64_t NextDts() const;
+  void Take(AVPacket* packet);
+
+  const std::vector<AVStream*>& streams() const { return mStreams; }
+  // Its reader has discarded none, or not all, of the streams.
+  bool IsWanted() const;
+
+  Playlist playlist;
+  bool active = true;
+
+ private:
+  // How far one stream's times are moved, in microseconds.
+  struct Shift {
+    int64_t passed = -1;  // the position of the last border
+    int64_t id3 = 0;
+    int64_t base_pts_offset = 0;
+  };
+
+  int OpenDemuxer();
+  int ChooseFormat(ByteStream& bytes, const std::string& name);
+  int AddStreams();
+  int ReadPacket();
+  void PassBorders(Shift& shift, const AVStream& stream);
+  void ShiftTimes(const AVStream& stream);
+  bool ReachesGoal();
+
+  HLSContext& mContext;
+  const AVInputFormat* mFormat = nullptr;
+  std::vector<AVStream*> mStreams;  // the outer ones
+  std::deque<Border> mBorders;      // the latest ones
+  FormatContextPtr mDemuxer;        // reads into mBorders
+  const std::shared_ptr<AVPacket> mPacket = NewPacket();
+  bool mHasPacket = false;
+  SeekGoal mGoal;
+
+  std::vector<Shift> mShifts;  // by inner stream
+  int64_t base_pts_offset = 0;
+  int64_t last_pts = 0;
+  int64_t mLastDiscontinuity = -1;  // the position of the one that base_pts_offset is for
+};
+
+}  // namespace streams::hls
