@@ -4,8 +4,10 @@
 
 #include "media/streams/datasource/data_source_registry.h"
 #include "media/streams/datasource/ds_protocol.h"
-#include "media/streams/input/input_driver.h"
+#include "media/streams/hls/hls_driver.h"
+#include "media/streams/hls/live_ass_driver.h"
 #include "media/streams/interfaces/stream_makers.h"
+#include "media/streams/slices/slice_playlist_driver.h"
 
 namespace streams {
 namespace {
@@ -18,7 +20,12 @@ void NameMakers() {
   SetStreamMakers(std::move(makers));
 }
 
-void RegisterFormats() { ffurl_register_protocol(&kDsProtocol); }
+void RegisterFormats() {
+  RegisterInputDriver(&kSlicePlaylistDriver);
+  RegisterInputDriver(&kHlsDriver);
+  RegisterInputDriver(&kLiveAssDriver);
+  ffurl_register_protocol(&kDsProtocol);
+}
 }  // namespace
 
 void av_register_all() {
