@@ -99,6 +99,11 @@ int32_t CActivePlaybackEngine::SetConfigure(const sp<AMessage>& config) {
   ZudLogPrint(LOG_INFO, kEngineTag, "From config loopcount:%d",
               FindInt32(*config, "looptimes").value_or(0));
 
+  if (double speed = 0; config->findDouble("audio speed", &speed)) {
+    const std::scoped_lock lock(mSpeedLock);
+    mAudioSpeed = speed;
+  }
+
   if (!mpManagerComponent) mpManagerComponent = CManagerComponent::Create(mpConfig.get()).release();
   if (!mpManagerComponent) ZudLogPrint(LOG_ERROR, kEngineTag, "Create Manager Component failed!");
   registry->SetComponentManager(mpManagerComponent);  // which owns it from here on

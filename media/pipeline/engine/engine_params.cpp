@@ -106,7 +106,10 @@ void CActivePlaybackEngine::ApplySourceParams(const AMessage& params) {
 
   const int32_t offset = FindInt32(params, "subtitle offset time").value_or(0);
   ZudLogPrint(LOG_VERBOSE, kEngineTag, "SetPlaybackParam:offsettime:%d", offset);
-  if (offset != 0) OffsetSubtitle(offset);
+  if (offset != 0) {
+    mpConfig->SetInt32("subtitle offset time", offset / kTicksPerMs);  // for a later start
+    OffsetSubtitle(offset);
+  }
 
   if (const auto on = FindInt32(params, "source interrupt")) env.SetSourceInterrupt(*on != 0);
   if (const auto on = FindInt32(params, "start sei check")) env.SetStartSeiCheck(*on != 0);

@@ -46,6 +46,14 @@ int32_t CActivePlaybackEngine::HandlePrepare() {
   if (const int32_t error = BuildPipelines()) return error;
   if (mpManagerSubtitle) PrepareSubtitles();
   DescribeSourceToManagers();
+  {
+    // A speed that came before the components is still owed to them.
+    const std::scoped_lock lock(mSpeedLock);
+    if (mAudioSpeed != 1.0) {
+      SetAudioSpeed(mAudioSpeed * mLightBufferFactor);
+      Env().SetPlaySpeed(mAudioSpeed);
+    }
+  }
   Dump();
   EnterState(EPB_STATE_PREPARED);
   LogStep("HandlePrepare done");
