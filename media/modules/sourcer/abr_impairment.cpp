@@ -1,5 +1,6 @@
 #include "media/modules/sourcer/abr_impairment.h"
 
+#include "common/osal/saturated.h"
 #include "media/libnetcache/api/mvcache.h"
 #include "media/modules/sourcer/source_values.h"
 #include "media/streams/interfaces/extractor.h"
@@ -107,6 +108,6 @@ void AbrImpairment::Answer(AMessage* query) const {
   query->setInt64("full buffer bytes", fullBufferBytes);
   query->setInt64("duration after start", secondsAfterStart);
   query->setInt64("duration after seek", secondsAfterSeek);
-  query->setInt64("nc ext size", cacheExternalSize);
+  query->setInt32("nc ext size", Saturated(cacheExternalSize));
   route.Write(query);
 }

@@ -6,6 +6,7 @@ extern "C" {
 
 #include "common/osal/log_text.h"
 #include "common/osal/number_text.h"
+#include "common/osal/saturated.h"
 #include "common/osal/zud_log.h"
 #include "media/modules/sourcer/hal_sourcer_corvix_queue.h"
 #include "media/rezav/config/config.h"
@@ -399,7 +400,7 @@ void CModuleCorvixSourcer::AnswerQualityCounts(AMessage* query) {
   mpSourcerHal->GetParameter(&limits);
   int64_t maxBytes = 0;
   limits.findInt64("buffer full bytes", &maxBytes);
-  query->setInt64("max_buffer_bytes", maxBytes);
+  query->setInt32("max_buffer_bytes", Saturated(maxBytes));
 
   AMessage switches = QualityTimes::SwitchQuery();
   mpExtractor->GetQoeInfo(&switches);
