@@ -63,32 +63,16 @@ void PlayerLog::write(LogLevel level, const char* format, va_list arguments) con
   ZudLogWrite(kLevelTags[level], prefix, "%s", line);
 }
 
-#define DEFINE_LEVEL(name, level)                       \
-  void PlayerLog::name(const char* format, ...) const { \
-    va_list arguments;                                  \
-    va_start(arguments, format);                        \
-    write(level, format, arguments);                    \
-    va_end(arguments);                                  \
-  }
-DEFINE_LEVEL(error, LOG_ERROR)
-DEFINE_LEVEL(warning, LOG_WARNING)
-DEFINE_LEVEL(info, LOG_INFO)
-DEFINE_LEVEL(debug, LOG_DEBUG)
-DEFINE_LEVEL(verbose, LOG_VERBOSE)
-#undef DEFINE_LEVEL
-
-void PlayerLog::report(LogLevel level, const char* format, ...) const {
-  va_list arguments;
-  va_start(arguments, format);
-  write(level, format, arguments);
-  va_end(arguments);
+void PlayerLog::writeAndReport(LogLevel level, const char* format, va_list arguments) const {
+  va_list again;
+  va_copy(again, arguments);
+  write(level, format, again);
+  va_end(again);
 
   const ZudReportSink* sink = ZudLogReportSink();
   if (!sink || sink->isMuted()) return;
   char line[kMaxLine];
-  va_start(arguments, format);
   vsnprintf(line, sizeof line, format, arguments);
-  va_end(arguments);
   char prefix[256];
   if (mOwner == Owner::kInstance) {
     snprintf(prefix, sizeof prefix, "[%d][%lu][MVPLOG][%s][%d]", getpid(), pthread_self(), mTag,
@@ -99,3 +83,26 @@ void PlayerLog::report(LogLevel level, const char* format, ...) const {
   }
   sink->print(prefix, "%s", line);
 }
+
+void PlayerLog::report(LogLevel level, const char* format, ...) const {
+  va_list arguments;
+  va_start(arguments, format);
+  writeAndReport(level, format, arguments);
+  va_end(arguments);
+}
+
+#define DEFINE_LINE(name, writer, level)                \
+  void PlayerLog::name(const char* format, ...) const { \
+    va_list arguments;                                  \
+    va_start(arguments, format);                        \
+    writer(level, format, arguments);                   \
+    va_end(arguments);                                  \
+  }
+DEFINE_LINE(error, write, LOG_ERROR)
+DEFINE_LINE(warning, write, LOG_WARNING)
+DEFINE_LINE(info, write, LOG_INFO)
+DEFINE_LINE(debug, write, LOG_DEBUG)
+DEFINE_LINE(verbose, write, LOG_VERBOSE)
+DEFINE_LINE(trace, writeAndReport, LOG_VERBOSE)
+DEFINE_LINE(traceError, writeAndReport, LOG_ERROR)
+#undef DEFINE_LINE

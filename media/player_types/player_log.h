@@ -23,7 +23,9 @@ class PlayerLog {
   [[gnu::format(printf, 2, 3)]] void info(const char* format, ...) const;
   [[gnu::format(printf, 2, 3)]] void debug(const char* format, ...) const;
   [[gnu::format(printf, 2, 3)]] void verbose(const char* format, ...) const;
-  // A line that the application sees too, through the report sink.
+  // Lines that the application sees too, through the report sink. A trace line is verbose.
+  [[gnu::format(printf, 2, 3)]] void trace(const char* format, ...) const;
+  [[gnu::format(printf, 2, 3)]] void traceError(const char* format, ...) const;
   [[gnu::format(printf, 3, 4)]] void report(LogLevel level, const char* format, ...) const;
 
  private:
@@ -33,6 +35,8 @@ class PlayerLog {
       : mOwner(owner), mTag(tag), mId(id), mFacade(facade) {}
   [[gnu::format(printf, 3, 0)]] void write(LogLevel level, const char* format,
                                            va_list arguments) const;
+  [[gnu::format(printf, 3, 0)]] void writeAndReport(LogLevel level, const char* format,
+                                                    va_list arguments) const;
 
   Owner mOwner;
   const char* mTag;

@@ -80,7 +80,9 @@ void SubtitleData::convertFromParam(const Param& param) {
   Log().verbose("SubtitleData convertFromParam");
   if (!text) return;
   mData = text;
-  mText = AfterCommas(text, textDelimiter);
+  std::string_view line = text;
+  while (line.ends_with('\n') || line.ends_with('\r')) line.remove_suffix(1);
+  mText = AfterCommas(line, textDelimiter);
   mFourthField = FourthField(text);
   Log().verbose("mData:[%s],   mText:[%s]", text, mText ? mText->c_str() : "(null)");
 }

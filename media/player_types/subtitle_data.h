@@ -31,7 +31,7 @@ struct SubtitleData {
   int64_t mDuration = -1;
   int32_t mTrackIndex = -1;
   std::optional<std::string> mData;  // the whole line
-  std::optional<std::string> mText;  // what is shown
+  std::optional<std::string> mText;  // what is shown, without the line end
   std::optional<std::string> mFourthField;
   int32_t mStyleCount = 0;
   std::vector<AssStyle> mStyles;
