@@ -5,6 +5,7 @@
 #include <memory>
 #include <source_location>
 #include <string>
+#include <vector>
 
 #include "media/libnetcache/tools/mv_callbacks.h"
 #include "media/player_types/parameter_keys.h"
@@ -147,6 +148,8 @@ class CorvaPlayer {
   using Place = std::source_location;
 
   int32_t Construct();
+  static void setUpProcess();
+  static mvcache_httpdns_resolver cdnIpCallback();
   PlayerLog log() const;
 
   // Under the pool's mApiLock.
@@ -156,12 +159,14 @@ class CorvaPlayer {
   void giveDataSource(PlayerInstance& record);
   int32_t handlePrepareCall(int32_t id);
   void renewIfStopped(PlayerInstance& record);
-  void replayCachedEvents(PlayerInstance& record);
   void handleCompleting();
+  int32_t admitActivation(int32_t id, PlayerInstance** record);
+  int32_t preloadInstance(PlayerInstance& record, const Param* param, int32_t startTime);
 
   // On the notify thread.
   void handleEvent(const PlayerEvent& event);
-  bool admit(const PlayerEvent& event);
+  std::vector<PlayerEvent> admit(const PlayerEvent& event);
+  void deliver(const PlayerEvent& event);
   void dispatch(const PlayerEvent& event);
   void notePrepareStep(int32_t id, int32_t step, bool local);
   void announceFirstFrame(const PlayerEvent& event);
