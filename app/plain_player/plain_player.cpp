@@ -7,7 +7,7 @@
 #include <QVBoxLayout>
 #include <algorithm>
 
-#include "media/pipeline/engine/message_items.h"
+#include "common/osal/saturated.h"
 
 using namespace std::chrono_literals;
 
@@ -61,30 +61,44 @@ PlainPlayer::PlainPlayer(const QStringList& files, QWidget* parent)
     return;
   }
   mMessage.hide();
-  mPlayer = FilmPlayer::Open(filmOf(files), *this);
-  if (!mPlayer) end("the player can't be set up");
+  const Film film = filmOf(files);
+  mEnd.emplace(film);
+  mPlayer = CorvaPlayer::create();
+  if (mPlayer) {
+    AttachTo(*mPlayer);
+    mPlayer->setOnPreparedListener(this);
+    mPlayer->setOnNotifyListerner(this);
+    mId = PrepareFilm(*mPlayer, film);
+  }
+  if (mId < 0) end("the player can't be set up");
 }
 
-void PlainPlayer::OnPrepared() {
+void PlainPlayer::onPrepared(CorvaPlayer*, int32_t) {
   QMetaObject::invokeMethod(this, &PlainPlayer::start, Qt::QueuedConnection);
 }
 
-void PlainPlayer::OnEnd(const std::string& failure) {
-  QMetaObject::invokeMethod(
-      this, [this, failure] { end(QString::fromStdString(failure)); }, Qt::QueuedConnection);
+void PlainPlayer::onNotify(CorvaPlayer* player, int32_t, int32_t event, int32_t what, int32_t extra,
+                           Param items) {
+  if (const auto failure = mEnd->Follow(event, what, extra, items)) {
+    QMetaObject::invokeMethod(
+        this, [this, failure] { end(QString::fromStdString(*failure)); }, Qt::QueuedConnection);
+  }
+  if (event == MEDIA_EVENT_INFO_EXTEND && what == TYPE_MSG_FIRST_FRAME_TIME)
+    QMetaObject::invokeMethod(this, &PlainPlayer::pauseAtTarget, Qt::QueuedConnection);
+  if (event != MEDIA_EVENT_SET_VIDEO_SIZE) return;
+  if (Param shape; player->getParameter(DKeyDisplayAspectRatio, &shape) == PLAYER_OK)
+    setShape({shape.getInt32(0), shape.getInt32(1)});
 }
 
-void PlainPlayer::OnReport(const SMsg& report) {
-  if (report.code == MSG_BEGIN_PLAYBACK)
-    QMetaObject::invokeMethod(this, &PlainPlayer::pauseAtTarget, Qt::QueuedConnection);
-  if (report.code != MSG_MEDIA_SET_VIDEO_SIZE) return;
-  setShape({FindInt32(report.param, "dar_width").value_or(0),
-            FindInt32(report.param, "dar_height").value_or(0)});
+// A film that has ended goes on from there.
+bool PlainPlayer::seek(FilmTime target) {
+  return mPlayer->seekTo(Saturated(target.count())) == PLAYER_OK &&
+         (mState != State::kEnded || play());
 }
 
 void PlainPlayer::start() {
   if (!mPlayer) return;
-  if (!mPlayer->Start()) return end("it does not start");
+  if (!play()) return end("it does not start");
   mState = State::kPlaying;
   tell(kKeys);
 }
@@ -134,36 +148,35 @@ void PlainPlayer::keyPressEvent(QKeyEvent* event) {
 
 void PlainPlayer::togglePause() {
   if (mState == State::kPlaying) {
-    if (!mPlayer->Pause()) return;
+    if (!pause()) return;
     mState = State::kPaused;
-    return tell("Paused at " + clockText(mPlayer->Position()));
+    return tell("Paused at " + clockText(FilmPosition(*mPlayer)));
   }
-  if (mState == State::kSeekingPaused ||
-      (mState == State::kEnded ? mPlayer->Seek(0s) : mPlayer->Resume()))
+  if (mState == State::kSeekingPaused || (mState == State::kEnded ? seek(0s) : play()))
     enter(State::kPlaying);
   mNotice.hide();
 }
 
 void PlainPlayer::seekBy(std::chrono::seconds step) {
-  const FilmTime duration = mPlayer->Duration();
-  const FilmTime target = std::max(mPlayer->Position() + step, 0ms);
-  if (target >= duration || !mPlayer->Seek(target)) return;
+  const FilmTime duration = FilmDuration(*mPlayer);
+  const FilmTime target = std::max(FilmPosition(*mPlayer) + step, 0ms);
+  if (target >= duration || !seek(target)) return;
   if (mState == State::kEnded) mState = State::kPlaying;
   if (mState == State::kPaused) {
     enter(State::kSeekingPaused);
-    if (!mPlayer->Resume()) enter(State::kPaused);
+    if (!play()) enter(State::kPaused);
   }
   tell(clockText(target) + " / " + clockText(duration));
 }
 
 void PlainPlayer::pauseAtTarget() {
-  if (mState != State::kSeekingPaused || mPlayer->IsSeeking()) return;
-  enter(mPlayer->Pause() ? State::kPaused : State::kPlaying);
+  if (mState != State::kSeekingPaused || mPlayer->isSeeking()) return;
+  enter(pause() ? State::kPaused : State::kPlaying);
 }
 
 void PlainPlayer::changeSpeed(double step) {
   mSpeed = std::clamp(mSpeed + step, 0.5, 2.0);
-  mPlayer->SetSpeed(mSpeed);
+  SetFilmSpeed(*mPlayer, mSpeed);
   tell(QString("Speed %1×").arg(mSpeed));
 }
 
@@ -175,12 +188,12 @@ void PlainPlayer::changeVolume(int step) {
 
 void PlainPlayer::applyVolume() {
   const bool muted = mState == State::kSeekingPaused;
-  mPlayer->SetVolume(muted ? 0 : static_cast<float>(mVolumePercent) / 100);
+  SetFilmVolume(*mPlayer, muted ? 0 : static_cast<float>(mVolumePercent) / 100);
 }
 
 void PlainPlayer::toggleSubtitles() {
   mbSubtitles = !mbSubtitles;
-  mPlayer->ShowSubtitles(mbSubtitles);
+  ShowFilmSubtitles(*mPlayer, mbSubtitles);
   tell(mbSubtitles ? "Subtitles on" : "Subtitles off");
 }
 

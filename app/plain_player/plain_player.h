@@ -4,25 +4,31 @@
 #include <QTimer>
 
 #include "app/plain_player/film_view.h"
-#include "media/modules/playback/film_player.h"
+#include "player/corvaplayer/film/film.h"
 
 // Plays one film, and is worked with a few keys. It stands in for the play window.
-class PlainPlayer final : public FilmView, private FilmListener {
+class PlainPlayer final : public FilmView,
+                          private FilmWindow,
+                          private corvaplayer::OnPreparedListener,
+                          private corvaplayer::OnNotifyListener {
  public:
   // The film, then its subtitle files; without these, one that lies beside it is taken. Without a
   // film it only tells how to name one.
   explicit PlainPlayer(const QStringList& files, QWidget* parent = nullptr);
 
  private:
-  void OnPrepared() override;
-  void OnEnd(const std::string& failure) override;
-  void OnReport(const SMsg& report) override;
-  void OnPicture(const FrameDescriptor& picture, FilmTime) override { showPicture(picture); }
+  void onPrepared(CorvaPlayer*, int32_t) override;
+  void onNotify(CorvaPlayer* player, int32_t, int32_t event, int32_t what, int32_t extra,
+                Param items) override;
+  void OnPicture(const FrameDescriptor& picture) override { showPicture(picture); }
   void OnOverlay(OverlayPicture& overlay) override { showOverlay(overlay); }
 
   void start();
   void end(const QString& failure);
   void keyPressEvent(QKeyEvent* event) override;
+  bool play() { return mPlayer->start(mId) == PLAYER_OK; }
+  bool pause() { return mPlayer->pause(mId) == PLAYER_OK; }
+  bool seek(FilmTime target);
   void togglePause();
   void seekBy(std::chrono::seconds step);
   void pauseAtTarget();
@@ -45,5 +51,7 @@ class PlainPlayer final : public FilmView, private FilmListener {
   double mSpeed = 1;
   int mVolumePercent = 100;
   bool mbSubtitles = true;
-  std::unique_ptr<FilmPlayer> mPlayer;  // the last member: it calls until it is gone
+  int32_t mId = -1;
+  std::optional<FilmEnd> mEnd;           // the notify thread's
+  std::unique_ptr<CorvaPlayer> mPlayer;  // the last member: it calls until it is gone
 };

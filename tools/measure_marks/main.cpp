@@ -8,6 +8,8 @@
 
 #include "common/osal/number_text.h"
 #include "common/osal/zud_log.h"
+#include "media/modules/playback/media_modules.h"
+#include "tests/engine_rig/engine_rig.h"
 #include "tests/support/http_server.h"
 #include "tests/support/media_file.h"
 #include "tests/support/wait_until.h"
@@ -31,13 +33,13 @@ const support::MediaOptions kFilms[] = {
 };
 
 // Ends in the middle between two marks.
-bool PlayOn(FilmPlayer& player, FilmTime length) {
-  const FilmTime end = floor<std::chrono::seconds>(player.Position() + length) + 500ms;
-  return support::waitUntil([&] { return player.Position() >= end; }, 2 * length + 30s);
+bool PlayOn(CorvaPlayer& player, FilmTime length) {
+  const FilmTime end = floor<std::chrono::seconds>(FilmPosition(player) + length) + 500ms;
+  return support::waitUntil([&] { return FilmPosition(player) >= end; }, 2 * length + 30s);
 }
 
 // Plays on, and judges the marks that were not taken yet.
-bool Judge(const char* title, FilmPlayer& player, MarkWatcher& watcher, FilmTime length) {
+bool Judge(const char* title, CorvaPlayer& player, MarkWatcher& watcher, FilmTime length) {
   if (!PlayOn(player, length)) return false;
   const std::vector<Milliseconds> offsets = watcher.TakeOffsets();
   if (offsets.empty()) return false;
@@ -52,24 +54,28 @@ bool MeasureMarks(support::MediaOptions film, std::chrono::seconds length) {
   film.marks = true;
   film.seconds = static_cast<int>(length.count()) + 30;
   MarkWatcher watcher;
-  const auto player = FilmPlayer::Open({.address = support::mediaFile(film)}, watcher);
-  if (!player || !support::waitUntil([&] { return watcher.prepared.load(); })) return false;
-  player->Start();
+  const auto player = CorvaPlayer::create();
+  if (!player) return false;
+  watcher.AttachTo(*player);
+  player->setOnPreparedListener(&watcher);
+  const int32_t id = PrepareFilm(*player, {.address = support::mediaFile(film)});
+  if (id < 0 || !support::waitUntil([&] { return watcher.prepared.load(); })) return false;
+  player->start(id);
   // The first flash stands still until the sound is ready.
-  if (!support::waitUntil([&] { return player->Position() > 500ms; })) return false;
+  if (!support::waitUntil([&] { return FilmPosition(*player) > 500ms; })) return false;
   watcher.TakeOffsets();
 
   bool good = Judge("undisturbed", *player, watcher, length);
-  for (const FilmTime target : {7400ms, 2500ms}) {
-    player->Seek(target);
+  for (const int32_t targetMs : {7400, 2500}) {
+    player->seekTo(targetMs);
     good &= Judge("after a seek", *player, watcher, 2s);
   }
-  player->Pause();
+  player->pause(id);
   std::this_thread::sleep_for(1s);
-  player->Resume();
+  player->start(id);
   good &= Judge("after a pause", *player, watcher, 2s);
   for (const double speed : {2.0, 0.5, 1.0}) {
-    player->SetSpeed(speed);
+    SetFilmSpeed(*player, speed);
     // The device still holds sound of the speed before.
     if (!PlayOn(*player, 1s)) return false;
     watcher.TakeOffsets();
@@ -82,12 +88,14 @@ bool MeasureMarks(support::MediaOptions film, std::chrono::seconds length) {
 bool MeasureForceStop() {
   support::HttpServer server;
   server.serve("/film.mp4", {.delay = 1h});
-  MarkWatcher watcher;
-  auto player = FilmPlayer::Open({.address = server.url("/film.mp4")}, watcher);
-  if (!player || !support::waitUntil([&] { return !server.requests().empty(); })) return false;
+  RegisterMediaModules();
+  auto rig = std::make_unique<EngineRig>();
+  rig->engine->AddSource(server.url("/film.mp4").c_str(), AMessage());
+  rig->engine->PrepareSourceAsync();
+  if (!support::waitUntil([&] { return !server.requests().empty(); })) return false;
   const auto start = MarkWatcher::Clock::now();
-  player->Engine().ForceStop();
-  player = nullptr;
+  rig->engine->ForceStop();
+  rig = nullptr;
   const Milliseconds took = MarkWatcher::Clock::now() - start;
   printf("forced stop of an unanswered request, with the deletion: %.1f ms\n", took.count());
   return took < kMaxForceStop;

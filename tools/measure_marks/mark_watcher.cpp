@@ -10,7 +10,7 @@ constexpr uint8_t kWhite = 225;
 constexpr int16_t kLoud = 5000;
 }  // namespace
 
-void MarkWatcher::OnPicture(const FrameDescriptor& picture, FilmTime) {
+void MarkWatcher::OnPicture(const FrameDescriptor& picture) {
   const std::span firstRow(picture.planes[0], picture.width);
   if (std::ranges::min(firstRow) < kWhite) return;
   const std::scoped_lock lock(mLock);

@@ -4,11 +4,11 @@
 #include <mutex>
 #include <span>
 
-#include "media/modules/playback/film_player.h"
 #include "media/platform/audio_queue.h"
+#include "player/corvaplayer/film/film.h"
 
 // In the place of window and sound card: notes when each flash is shown and each beep is played.
-class MarkWatcher final : public FilmListener {
+class MarkWatcher final : public FilmWindow, public corvaplayer::OnPreparedListener {
  public:
   using Clock = std::chrono::steady_clock;
   using Milliseconds = std::chrono::duration<double, std::milli>;
@@ -19,9 +19,8 @@ class MarkWatcher final : public FilmListener {
   std::atomic<bool> prepared{false};
 
  private:
-  void OnPrepared() override { prepared = true; }
-  void OnEnd(const std::string&) override {}
-  void OnPicture(const FrameDescriptor& picture, FilmTime) override;
+  void onPrepared(CorvaPlayer*, int32_t) override { prepared = true; }
+  void OnPicture(const FrameDescriptor& picture) override;
   void Hear(std::span<const int16_t> samples, int32_t sampleRate);
 
   std::mutex mLock;  // guards the marks and the count

@@ -6,16 +6,15 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <cstdio>
 #include <new>
+
+#include "common/foundation/a_string.h"
 
 #include "common/osal/log_text.h"
 #include "common/osal/number_text.h"
-#include "media/pipeline/engine/message_items.h"
 
 namespace {
-// Layer, start, end, style, name, three margins and the effect.
-constexpr int kFieldsBeforeText = 9;
-
 std::string Quoted(std::string_view text) {
   std::string quoted = "\"";
   for (const char c : text) {
@@ -26,14 +25,26 @@ std::string Quoted(std::string_view text) {
   return quoted + '"';
 }
 
-// Nothing for pointers and the like, which mean nothing outside the process.
-std::optional<std::string> ValueText(const AMessage& items, const char* name) {
-  if (const auto value = FindInt32(items, name)) return std::to_string(*value);
-  if (const auto value = FindInt64(items, name)) return std::to_string(*value);
-  if (const auto value = FindFloat(items, name)) return GeneralText(*value);
-  if (double value = 0; items.findDouble(name, &value)) return GeneralText(value);
-  if (const auto text = FindString(items, name)) return Quoted(BlankSecrets(*text));
-  return std::nullopt;
+std::string ItemText(const Param& items, int32_t index) {
+  switch (items.getType(index)) {
+    case Param::kInt32:
+      return std::to_string(items.getInt32(index));
+    case Param::kInt64:
+      return std::to_string(items.getInt64(index));
+    case Param::kFloat:
+      return GeneralText(items.getFloat(index));
+    case Param::kDouble:
+      return GeneralText(items.getDouble(index));
+  }
+  const char* text = items.getString(index);
+  return Quoted(BlankSecrets(text ? text : ""));
+}
+
+// Of "H:MM:SS.CC".
+int64_t Milliseconds(const char* time) {
+  int hours = 0, minutes = 0, seconds = 0, hundredths = 0;
+  sscanf(time, "%4d:%2d:%2d.%2d", &hours, &minutes, &seconds, &hundredths);
+  return ((hours * 60LL + minutes) * 60 + seconds) * 1000 + hundredths * 10;
 }
 
 // Without the styles in braces. A break stays "\N".
@@ -49,15 +60,10 @@ std::string PlainText(std::string_view text) {
 }
 }  // namespace
 
-std::string ReportLine(const SMsg& report) {
-  std::string line = "report " + std::to_string(report.code);
-  for (size_t index = 0; index < report.param.countEntries(); ++index) {
-    AMessage::ItemType type{};
-    std::string name = report.param.getEntryNameAt(index, &type);
-    const std::optional<std::string> value = ValueText(report.param, name.c_str());
-    std::ranges::replace(name, ' ', '_');
-    if (value) line += " " + name + "=" + *value;
-  }
+std::string EventLine(int32_t event, int32_t what, int32_t extra, const Param& items) {
+  std::string line = "event";
+  for (const int32_t code : {event, what, extra}) line += " " + std::to_string(code);
+  for (int32_t index = 0; index < items.getCount(); ++index) line += " " + ItemText(items, index);
   return line;
 }
 
@@ -79,17 +85,12 @@ std::string PictureLine(const FrameDescriptor& picture, FilmTime time) {
   return line;
 }
 
-std::optional<std::string> TextLine(const SMsg& report) {
-  if (report.code != MSG_SUBTITLE_CONTEXT || IsSet(report.param, "subtitle header flag"))
-    return std::nullopt;
-  const std::string event = FindString(report.param, "subtitle context").value_or("");
-  size_t text = 0;
-  for (int field = 0; field < kFieldsBeforeText; ++field) {
-    text = event.find(',', text) + 1;
-    if (text == 0) return std::nullopt;
-  }
-  const int64_t start = FindInt64(report.param, "subtitle base time").value_or(0) +
-                        FindInt32(report.param, "subtitle start time").value_or(0);
-  const int64_t end = start + FindInt32(report.param, "subtitle duration time").value_or(0);
-  return std::to_string(start) + " " + std::to_string(end) + " " + PlainText(event.substr(text));
+// The times are those in the line, "Dialogue: Layer,Start,End,…": mStartTime counts from its stamp.
+std::optional<std::string> TextLine(const SubtitleData& subtitle) {
+  if (!subtitle.mData || !subtitle.mText) return std::nullopt;
+  const std::string& line = *subtitle.mData;
+  const size_t start = line.find(',') + 1;
+  const size_t end = line.find(',', start) + 1;
+  return std::to_string(Milliseconds(&line[start])) + " " +
+         std::to_string(Milliseconds(&line[end])) + " " + PlainText(*subtitle.mText);
 }

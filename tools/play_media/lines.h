@@ -5,11 +5,11 @@
 #include <optional>
 #include <string>
 
-#include "media/modules/playback/film_player.h"
+#include "player/corvaplayer/film/film.h"
 
-// "report CODE name=value …". Blanks in names become "_"; texts stand in quotes.
-std::string ReportLine(const SMsg& report);
+// "event CODE WHAT EXTRA item …"; texts stand in quotes.
+std::string EventLine(int32_t event, int32_t what, int32_t extra, const Param& items);
 // "MILLISECONDS MD5"
 std::string PictureLine(const FrameDescriptor& picture, FilmTime time);
-// "START_MS END_MS TEXT"; nothing unless the report brings a subtitle's text.
-std::optional<std::string> TextLine(const SMsg& report);
+// "START_MS END_MS TEXT"; nothing for a track's header.
+std::optional<std::string> TextLine(const SubtitleData& subtitle);

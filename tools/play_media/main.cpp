@@ -1,14 +1,15 @@
-// play_media [OPTION]... INPUT: plays a film through the engine in real time, without a window or a
-// sound card, and prints the engine's reports. Times are seconds of the film.
+// play_media [OPTION]... INPUT: plays a film through the player in real time, without a window or a
+// sound card, and prints the player's events. Times are seconds of the film.
 //   --frames FILE    a line "MILLISECONDS MD5" for each picture; none is dropped for lateness
 //   --sound FILE     what is heard, as WAV
 //   --texts FILE     a line "START_MS END_MS TEXT" for each subtitle
 //   --from S         begins there
-//   --at S ACTION    once, when the film is at S or beyond: seek:T, pause:SECONDS, or audio:N and
-//                    subtitle:N for the film's own tracks, which count from 0
+//   --at S ACTION    once, when the film is at S or beyond: seek:T or pause:SECONDS
 //   --speed X        from 0.5 to 2
 //   --subtitle FILE  up to twice
 //   --hardware       takes the hardware decoder
+//   --adaptive       HLS through the extractor that chooses the bitrate
+//   --live           the playlist is a live one
 //   --pictures N     ends after N pictures
 //   --seconds S      ends when that much of the film was played
 // With debug.didozeviz.log.output=1 in the environment, the log goes to standard error.

@@ -10,7 +10,8 @@
 namespace {
 constexpr const char* kUsage =
     "usage: play_media [--frames FILE] [--sound FILE] [--texts FILE] [--from S] [--at S ACTION]... "
-    "[--speed X] [--subtitle FILE] [--hardware] [--pictures N] [--seconds S] INPUT";
+    "[--speed X] [--subtitle FILE] [--hardware] [--adaptive] [--live] [--pictures N] [--seconds S] "
+    "INPUT";
 constexpr double kMaxSeconds = 1e9;
 
 [[noreturn]] void Refuse(std::string_view text, const char* wanted) {
@@ -38,9 +39,7 @@ Action ParseAction(FilmTime at, std::string_view text) {
   const std::string_view value = text.substr(name.size());
   if (name == "seek:") return {at, Action::kSeek, Time(value)};
   if (name == "pause:") return {at, Action::kPause, Time(value)};
-  if (name == "audio:") return {at, Action::kAudio, {}, Number(value, 0, "a track's number")};
-  if (name == "subtitle:") return {at, Action::kSubtitle, {}, Number(value, 0, "a track's number")};
-  Refuse(text, "one of seek:T, pause:SECONDS, audio:N and subtitle:N");
+  Refuse(text, "seek:T or pause:SECONDS");
 }
 }  // namespace
 
@@ -69,6 +68,10 @@ Options ParseOptions(std::span<const char* const> arguments) {
       options.film.subtitleFiles.push_back(take());
     } else if (word == "--hardware") {
       options.film.hardware = true;
+    } else if (word == "--adaptive") {
+      options.film.adaptive = true;
+    } else if (word == "--live") {
+      options.film.live = true;
     } else if (word == "--pictures") {
       options.pictures = Number(take(), 1, "a number of pictures");
     } else if (word == "--seconds") {

@@ -5,15 +5,14 @@
 #include <string>
 #include <vector>
 
-#include "media/modules/playback/film_player.h"
+#include "player/corvaplayer/film/film.h"
 
 struct Action {
-  enum Kind { kSeek, kPause, kAudio, kSubtitle };
+  enum Kind { kSeek, kPause };
 
   FilmTime at{};
   Kind kind = kSeek;
   FilmTime time{};  // where a seek leads, or how long a pause lasts
-  int32_t track = 0;
 };
 
 struct Options {

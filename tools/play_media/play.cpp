@@ -5,32 +5,33 @@
 #include <stdexcept>
 
 #include "common/osal/log_text.h"
+#include "common/osal/saturated.h"
 #include "tools/play_media/recorder.h"
 
 using namespace std::chrono_literals;
 
 namespace {
 constexpr FilmTime kLookInterval = 10ms;
-constexpr FilmTime kReportDelay = 2s;
 
 // Does at their times what a viewer would do.
 class Viewer {
  public:
-  Viewer(const Options& options, FilmPlayer& player, Recorder& recorder)
-      : mOptions(options), mPlayer(player), mRecorder(recorder) {}
+  Viewer(const Options& options, CorvaPlayer& player, int32_t id, Recorder& recorder)
+      : mOptions(options), mPlayer(player), mId(id), mRecorder(recorder) {}
 
   // Returns why the film failed, or nothing.
   std::string Watch() {
     Progress progress = mRecorder.WaitUntil(&Progress::prepared);
     if (progress.over) return progress.failure;
-    mPlayer.SetSpeed(mOptions.speed);
-    if (!mPlayer.Start(mOptions.from)) return "it does not start";
+    SetFilmSpeed(mPlayer, mOptions.speed);
+    if ((mOptions.from > 0s && !Seek(mOptions.from)) || mPlayer.start(mId) != PLAYER_OK)
+      return "it does not start";
     progress = AwaitBegin(progress);
-    mStretchBegin = mOptions.from > 0s ? mOptions.from : mPlayer.Position();
+    mStretchBegin = mOptions.from > 0s ? mOptions.from : FilmPosition(mPlayer);
 
     std::span actions(mOptions.actions);
     while (!progress.over && (!actions.empty() || mOptions.length)) {
-      const FilmTime position = mPlayer.Position();
+      const FilmTime position = FilmPosition(mPlayer);
       if (mOptions.length && Played(position) >= mOptions.length) return "";
       if (actions.empty() || std::max(position, mStretchBegin) < actions.front().at) {
         progress = mRecorder.WaitFor(kLookInterval);
@@ -56,33 +57,18 @@ class Viewer {
       case Action::kSeek:
         mPlayedBefore = Played(position);
         mStretchBegin = action.time;
-        Require(mPlayer.Seek(action.time), "can't seek");
+        Require(Seek(action.time), "can't seek");
         return AwaitBegin(before);
       case Action::kPause:
-        Require(mPlayer.Pause(), "can't pause");
-        if (!mRecorder.WaitFor(action.time).over) Require(mPlayer.Resume(), "can't resume");
-        break;
-      case Action::kAudio:
-        Require(mPlayer.SelectAudioTrack(action.track),
-                "there is no audio track " + std::to_string(action.track));
-        break;
-      case Action::kSubtitle:
-        Require(SelectSubtitles(action.track, before),
-                "there is no subtitle track " + std::to_string(action.track));
+        Require(mPlayer.pause(mId) == PLAYER_OK, "can't pause");
+        if (!mRecorder.WaitFor(action.time).over)
+          Require(mPlayer.start(mId) == PLAYER_OK, "can't resume");
         break;
     }
     return mRecorder.WaitFor(0s);
   }
 
-  // The engine reports a success only, soon after it has served the command.
-  bool SelectSubtitles(int32_t track, const Progress& before) {
-    mPlayer.SelectSubtitleTrack(track);
-    mPlayer.Engine().ResponseAck();
-    const auto loaded = [&](const Progress& now) {
-      return now.subtitleSources > before.subtitleSources;
-    };
-    return loaded(mRecorder.WaitFor(kReportDelay, loaded));
-  }
+  bool Seek(FilmTime target) { return mPlayer.seekTo(Saturated(target.count())) == PLAYER_OK; }
 
   // An action that the film's end has overtaken is no failure.
   void Require(bool done, const std::string& failure) {
@@ -90,11 +76,20 @@ class Viewer {
   }
 
   const Options& mOptions;
-  FilmPlayer& mPlayer;
+  CorvaPlayer& mPlayer;
+  const int32_t mId;
   Recorder& mRecorder;
   FilmTime mStretchBegin{};  // where the start or the last seek has led
   FilmTime mPlayedBefore{};
 };
+
+std::string Watch(const Options& options, Recorder& recorder) {
+  const std::unique_ptr<CorvaPlayer> player = CorvaPlayer::create();
+  if (!player) return "there is no player";
+  recorder.ListenTo(*player);
+  const int32_t id = PrepareFilm(*player, options.film);
+  return id < 0 ? "the player refuses it" : Viewer(options, *player, id, recorder).Watch();
+}
 }  // namespace
 
 void Play(const Options& options, FILE* reports) {
@@ -104,9 +99,7 @@ void Play(const Options& options, FILE* reports) {
       throw std::runtime_error("can't read " + file);
   }
   Recorder recorder(options, reports);
-  std::string failure = "there is no engine";
-  if (const auto player = FilmPlayer::Open(options.film, recorder))
-    failure = Viewer(options, *player, recorder).Watch();
+  const std::string failure = Watch(options, recorder);
   recorder.Finish();
   if (!failure.empty())
     throw std::runtime_error("can't play " + LogText(options.film.address) + ": " + failure);

@@ -2,22 +2,12 @@
 
 #include <stdexcept>
 
-#include "common/osal/number_text.h"
-#include "media/pipeline/engine/message_items.h"
 #include "media/platform/sound_file.h"
 #include "tools/play_media/lines.h"
 
 namespace {
 void Require(bool written, const std::string& path) {
   if (!written) throw std::runtime_error("can't write " + path);
-}
-
-// Of the first track, which is the one that plays at first. 0 for a film without sound.
-int32_t SampleRateOf(const SMsg& prepared) {
-  constexpr std::string_view kLabel = "samplerate:";
-  const std::string tracks = FindString(prepared.param, "statis audio track info").value_or("");
-  const size_t at = tracks.find(kLabel);
-  return at == std::string::npos ? 0 : LeadingInt32(tracks.substr(at + kLabel.size()));
 }
 }  // namespace
 
@@ -30,6 +20,19 @@ Recorder::Recorder(const Options& options, FILE* reports)
   if (!options.framesFile.empty()) mFrames.open(options.framesFile);
   if (!options.textsFile.empty()) mTexts.open(options.textsFile);
   CheckFiles();
+  if (!mpSound && !mFrames.is_open()) return;
+  const FilmFacts facts = ReadFilmFacts(options.film);
+  mFirstTimeStamp = facts.firstTimeStamp;
+  // The speed component hands all sound on at 44.1 kHz.
+  if (mpSound) mpSound->SetRate(facts.sampleRate);
+}
+
+void Recorder::ListenTo(CorvaPlayer& player) {
+  AttachTo(player);
+  player.setOnPreparedListener(this);
+  player.setOnInfoExtendListener(this);
+  player.setOnSubtitleDataListener(this);
+  player.setOnNotifyListerner(this);
 }
 
 void Recorder::Finish() {
@@ -62,30 +65,36 @@ void Recorder::Change(const std::function<void(Progress&)>& change) {
   mChanged.notify_all();
 }
 
-void Recorder::OnPrepared() {
+void Recorder::onPrepared(CorvaPlayer*, int32_t) {
   Change([](Progress& progress) { progress.prepared = true; });
 }
 
-void Recorder::OnEnd(const std::string& failure) {
+void Recorder::End(const std::string& failure) {
   Change([&](Progress& progress) {
     progress.over = true;
     progress.failure = failure;
   });
 }
 
-void Recorder::OnReport(const SMsg& report) {
-  fprintf(mpReports, "%s\n", ReportLine(report).c_str());
-  fflush(mpReports);
-  if (report.code == MSG_BEGIN_PLAYBACK) Change([](Progress& progress) { ++progress.begins; });
-  if (report.code == MSG_STATISTICS_SUBTITLE)
-    Change([](Progress& progress) { ++progress.subtitleSources; });
-  // The speed component hands all sound on at 44.1 kHz.
-  if (report.code == MSG_STATISTICS_PREPARED && mpSound) mpSound->SetRate(SampleRateOf(report));
-  if (const auto text = TextLine(report); text && mTexts.is_open()) mTexts << *text << std::endl;
+void Recorder::onInfoExtend(CorvaPlayer*, int32_t, int32_t what, int32_t, Param) {
+  if (what == TYPE_MSG_BEGIN_PLAYBACK) Change([](Progress& progress) { ++progress.begins; });
 }
 
-void Recorder::OnPicture(const FrameDescriptor& picture, FilmTime time) {
+void Recorder::onSubtitleData(CorvaPlayer*, int32_t, const SubtitleData& subtitle) {
+  if (const auto text = TextLine(subtitle); text && mTexts.is_open()) mTexts << *text << std::endl;
+}
+
+void Recorder::onNotify(CorvaPlayer*, int32_t id, int32_t event, int32_t what, int32_t extra,
+                        Param items) {
+  if (id < 0) return;  // a line of the log
+  fprintf(mpReports, "%s\n", EventLine(event, what, extra, items).c_str());
+  fflush(mpReports);
+  if (const auto failure = mEnd.Follow(event, what, extra, items)) End(*failure);
+}
+
+void Recorder::OnPicture(const FrameDescriptor& picture) {
+  const FilmTime time = FilmTime(picture.timeMs) - mFirstTimeStamp;
   if (mPictures == mOptions.pictures) return;
   if (mFrames.is_open()) mFrames << PictureLine(picture, time) << std::endl;
-  if (++mPictures == mOptions.pictures) OnEnd("");
+  if (++mPictures == mOptions.pictures) End("");
 }
