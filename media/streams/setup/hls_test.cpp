@@ -1,0 +1,176 @@
+#include <thread>
+
+#include "media/streams/hls/hls_playlist.h"
+#include "media/streams/setup/test_films.h"
+
+namespace {
+using Hls = Streams;
+
+const std::string kCut = "-c copy -f hls -hls_time 1 -hls_playlist_type vod ";
+
+std::string ListOf(const std::vector<std::string>& urls, const std::string& head = "",
+                   const std::string& end = "#EXT-X-ENDLIST\n") {
+  std::string text = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n" + head;
+  for (const std::string& url : urls) text += "#EXTINF:1,\n" + url + "\n";
+  return text + end;
+}
+
+TEST_F(Hls, PlaysAndSeeksEveryFormFromServerAndDisk) {
+  write("key", "0123456789abcdef");
+  write("key.info", "key\nkey\n");
+  for (const std::string form :
+       {"", "-hls_segment_type fmp4", "-hls_key_info_file key.info", "-hls_flags single_file",
+        "-hls_segment_type fmp4 -hls_flags single_file",
+        "-map 0:v -map 0:a -var_stream_map 'v:0,agroup:g a:0,agroup:g' -master_pl_name l.m3u8"}) {
+    make(kCut + form + (form.starts_with("-map") ? " v%v.m3u8" : " l.m3u8"));
+    for (const std::string& url : {mServer.url("/l.m3u8"), (mFolder / "l.m3u8").string()}) {
+      SCOPED_TRACE(form + " " + url);
+      TestInput input(url);
+      ASSERT_EQ(input.result, 0);
+      EXPECT_STREQ(input.context->iformat->name, "hls,applehttp");
+      EXPECT_NEAR(input.context->duration, 3000000, 100000);
+      const auto all = input.Read();
+      EXPECT_EQ(input.result, AVERROR_EOF);
+      ASSERT_EQ(all.size(), 75u);
+      EXPECT_TRUE(rises(all));
+
+      ASSERT_EQ(input.Seek(2500), 0);
+      const auto last = input.Read();
+      ASSERT_EQ(last.size(), 25u);
+      EXPECT_EQ(last[0].ms, all[50].ms);
+      EXPECT_TRUE(last[0].bytes == all[50].bytes);
+      ASSERT_EQ(input.Seek(0), 0);
+      EXPECT_GE(input.Read(AVMEDIA_TYPE_AUDIO).size(), 125u);
+    }
+  }
+}
+
+TEST_F(Hls, PlaysChunkedSegmentsAndAListBehindADataSource) {
+  make(kCut + "l.m3u8");
+  serve("/l1.ts", {.file = mFolder / "l1.ts", .chunked = true});
+  EXPECT_EQ(TestInput(mServer.url("/l.m3u8")).Read().size(), 75u);
+
+  const std::string moved =
+      serve("/old/l.m3u8", {.headers = {"Location: " + mServer.url("/l.m3u8")}, .status = 302});
+  const int32_t id =
+      manager().AddDataSource(MVSchemeParser::encode(moved, {{"ads", "0"}}).c_str(), nullptr);
+  EXPECT_EQ(TestInput(manager().GetDataSourceUrl(id)).Read().size(), 75u);
+  manager().DelDataSource(id);
+}
+
+TEST_F(Hls, TimesBareSoundByItsId3Tags) {
+  make("-vn -c copy -t 1 a.aac");
+  const std::string sound = support::runShell("cat a.aac", mFolder.path());
+  using namespace std::string_literals;
+  const std::string tag = "ID3\4\0\0\0\0\0\x3fPRIV\0\0\0\x35\0\0"s +
+                          "com.apple.streaming.transportStreamTimestamp" + "\0\0\0\0\0\0"s;
+  write("0.aac", tag + "\x0d\xbb\xa0" + sound);  // 10 s
+  write("1.aac", tag + "\x1b\x77\x40" + sound);  // 20 s
+  const auto packets =
+      TestInput(write("l.m3u8", ListOf({"0.aac", "1.aac"}))).Read(AVMEDIA_TYPE_AUDIO);
+  ASSERT_GT(packets.size(), 80u);
+  EXPECT_EQ(packets[0].ms, 10000);
+  EXPECT_EQ(packets[packets.size() / 2].ms, 20000);
+}
+
+TEST_F(Hls, FollowsALiveWindowAcrossADiscontinuityAndAStall) {
+  make("-c copy -t 1 -muxdelay 0 s.ts");
+  // Each segment begins at 0, so each follows a discontinuity.
+  mServer.serve("/live.m3u8", [loads = std::make_shared<int>()](const support::HttpRequest&) {
+    const int first = std::array{100, 101, 120}[std::min((*loads)++, 2)];
+    std::string text = ListOf({}, "#EXT-X-MEDIA-SEQUENCE:" + std::to_string(first) + "\n", "");
+    for (int n = first; n < first + 5; ++n)
+      text += "#EXT-X-DISCONTINUITY\n#EXTINF:1,\ns.ts?" + std::to_string(n) + "\n";
+    return support::HttpReply{.body = text};
+  });
+  TestInput input(mServer.url("/live.m3u8"));
+  const auto pictures = input.Read(AVMEDIA_TYPE_VIDEO, 7 * 25);
+  ASSERT_EQ(pictures.size(), 7u * 25);
+  for (size_t i = 25; i < pictures.size(); i += 25)
+    EXPECT_NEAR(pictures[i].ms - pictures[i - 25].ms, 1000, 400) << i;
+  EXPECT_LE(manager().CountDataSources(), 5u);
+  std::vector<std::string> asked;
+  for (const auto& request : mServer.requests()) {
+    if (const size_t at = request.target.find('?'); at != std::string::npos)
+      asked.push_back(request.target.substr(at + 1, 3));
+  }
+  EXPECT_EQ(asked.front(), "102");
+  EXPECT_GT(asked.back(), "120");
+}
+
+TEST_F(Hls, DeliversSubtitleLinesAsTheirSegmentsCome) {
+  write("0.ass", "[Script Info]\n[Events]\nFormat: Layer\nDialogue: 1,0:00:01.00,0:00:02.50,A\r\n");
+  write("1.ass", "Dialogue: 0,0:00:03.00,broken\nDialogue: 0,0:00:04.00,0:00:05.00,B\n");
+  TestInput input(serveInTurn("/l.m3u8", {{.body = ListOf({"0.ass"}, "", "")},
+                                          {.body = ListOf({"0.ass", "1.ass"}, "", "")}}));
+  const auto lines = input.Read(AVMEDIA_TYPE_SUBTITLE, 2);
+  ASSERT_EQ(lines.size(), 2u);
+  EXPECT_EQ(lines[0].bytes, "0,1,A");
+  EXPECT_EQ(lines[1].bytes, "1,0,B");
+  EXPECT_EQ(lines[1].ms, 4000);
+}
+
+TEST_F(Hls, EndsDamagedAndHostileListsWithoutReadingLocalFiles) {
+  make(kCut + "l.m3u8");
+  write("noise.ts", noise(20000));
+  const std::string local = mFolder / "l0.ts";
+  const int32_t id = manager().AddDataSource(
+      MVSchemeParser::encode(mServer.url("/l0.ts"), {{"ads", "0"}}).c_str(), nullptr);
+  std::string twelve = "#EXTM3U";
+  for (int n = 0; n < 12; ++n)
+    twelve += "\n#EXT-X-STREAM-INF:X=1\nl.m3u8?" + std::string(900, 'a' + n);
+  const struct {
+    std::string text;
+    size_t pictures;  // 0: it does not open
+  } cases[] = {{ListOf({"l0.ts", "missing.ts", "l2.ts"}), 50},
+               {ListOf({"l0.ts?\":]][[:ads=\"7"}), 25},
+               {twelve, 12 * 75},
+               {ListOf({"missing.ts"}), 0},
+               {ListOf({"noise.ts"}), 0},
+               {ListOf({}), 0},
+               {ListOf({"file://" + local, "file:" + local, "crypto+file:" + local,
+                        "concat:" + local, "http://m.invalid" + local, "datasrc://cInterface: 0x1",
+                        manager().GetDataSourceUrl(id)}),
+                0},
+               {ListOf({"l0.ts"}, "#EXT-X-KEY:METHOD=AES-128,URI=\"file:" + local + "\"\n"), 0},
+               {ListOf({"x.m3u8"}), 0},
+               {"#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\nx.m3u8\n", 0},
+               {"#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\nfile:" + local + "/../l.m3u8\n", 0}};
+  for (const auto& c : cases) {
+    TestInput input(serve("/x.m3u8", {.body = c.text}));
+    EXPECT_EQ(input.result < 0, c.pictures == 0) << c.text;
+    EXPECT_EQ(input.Read().size(), c.pictures) << c.text;
+  }
+  manager().DelDataSource(id);
+}
+
+TEST_F(Hls, GivesWayToAStopWhileTheServerIsSilent) {
+  serve("/s.ts", {.delay = std::chrono::minutes(1)});
+  std::atomic<bool> stop{false};
+  const std::string url = serve("/l.m3u8", {.body = ListOf({"s.ts"})});
+  const std::jthread viewer([&] {
+    EXPECT_TRUE(support::waitUntil([&] { return mServer.requests().size() >= 2; }));
+    stop = true;
+  });
+  EXPECT_EQ(TestInput(url, 0, &stop).result, AVERROR_EXIT);
+}
+
+TEST(HlsPlaylist, ResolvesLinksAndNumbersSlices) {
+  using namespace streams::hls;
+  const char* const cases[][3] = {{"http://h/a/b/l?x=/y", "../s", "http://h/a/s"},
+                                  {"http://h/a/l", "../../s", "http://h/s"},
+                                  {"https://h/a/l", "//g/s", "https://g/s"},
+                                  {"http://h", "s?t=a:b", "http://h/s?t=a:b"},
+                                  {"/a/l", "s", "/a/s"}};
+  for (const auto& c : cases) EXPECT_EQ(ResolveUrl(c[0], c[1]), c[2]);
+
+  ParsedPlaylist parsed;
+  ASSERT_EQ(parse_playlist("#EXTM3U\r\n#EXT-X-MEDIA-SEQUENCE:100\r\n#EXTINF:10,\r\na",
+                           "http://h/l?a&currentQuality=hd3", &parsed),
+            0);
+  EXPECT_EQ(parsed.media.segments.at(0).slice_id, 99);
+  EXPECT_EQ(parsed.media.cur_quality, 3);
+  EXPECT_EQ(default_reload_interval(parsed.media, 60000000, 30000000), 30000000);
+  EXPECT_EQ(default_reload_interval(parsed.media, 60000000, 55000000), 10000000);
+}
+}  // namespace

@@ -1,0 +1,123 @@
+#include "media/streams/datasource/slice_url_writer.h"
+#include "media/streams/setup/test_films.h"
+
+namespace {
+using Slices = Streams;
+
+std::string ListOf(const std::vector<std::string>& urls, const std::string& firstMarks = "") {
+  std::string text = "#PLSEXTM3U\n#EXT-X-TARGETDURATION:9000\n";
+  for (const std::string& url : urls)
+    text += "#EXTINF:3.0 " + (&url == &urls[0] ? firstMarks : "") + "\n" + url + "\n";
+  return text + "#EXT-X-ENDLIST\n";
+}
+
+// A text that was handed to the manager.
+struct Registered {
+  explicit Registered(const std::string& text) : id(manager.AddDataSource(text.c_str(), nullptr)) {}
+  ~Registered() { manager.DelDataSource(id); }
+  std::string url() const { return manager.GetDataSourceUrl(id); }
+
+  CDataSourceManager& manager = *CDataSourceManager::GetInstance();
+  const int32_t id;
+};
+
+TEST_F(Slices, PlayAsOneFilmFromPathsAndThroughTheCache) {
+  const std::vector<std::string> paths{film(), film("flv"), film("mkv")};
+  std::vector<std::string> cached;
+  for (int n = 0; n < 3; ++n)
+    cached.push_back(EncodeMvsScheme(serve("/" + std::to_string(n), {.file = paths[n]}), n, 0, 0));
+  for (const auto& urls : {paths, cached}) {
+    SCOPED_TRACE(urls[0]);
+    const Registered list(ListOf(urls));
+    TestInput input(list.url(), AVFMT_FLAG_INSERT_EXTRADATA);
+    ASSERT_EQ(input.result, 0);
+    EXPECT_EQ(input.context->duration, 9000000);
+    const auto all = input.Read();
+    EXPECT_EQ(input.result, AVERROR_EOF);
+    ASSERT_EQ(all.size(), 225u);
+    EXPECT_TRUE(rises(all));
+    EXPECT_NEAR(all[150].ms, 6000, 200);
+    EXPECT_EQ(all[75].bytes[4] & 31, 7) << "a sequence parameter set leads each slice";
+
+    ASSERT_GE(input.Seek(4500), 0);
+    EXPECT_EQ(input.Read().size(), 125u);
+    ASSERT_GE(input.Seek(0), 0);
+    std::string marks;
+    for (const auto& sound : input.Read(AVMEDIA_TYPE_AUDIO)) {
+      if (sound.flags & PACKET_FLAG_SLICE_BEGIN) marks += '(';
+      if (sound.flags & PACKET_FLAG_SLICE_END) marks += ')';
+    }
+    EXPECT_EQ(marks, "()()()");
+
+    const Registered late(ListOf(urls, "START_TIME 7000 HD 4"));
+    EXPECT_EQ(TestInput(late.url()).Read().size(), 75u);
+  }
+}
+
+TEST_F(Slices, EndWithTheReasonOfAFailure) {
+  const std::string missing = EncodeMvsScheme(mServer.url("/missing"), 1, 0, 0);
+  const Registered lacking(ListOf({film(), missing}));
+  const struct {
+    std::string url;
+    size_t pictures;
+    int result;
+  } cases[] = {{lacking.url(), 75, mv_error_tag("H404")},
+               {write("codec", ListOf({film(), support::mediaFile({.video = "mpeg4"})})), 75, -8},
+               {write("self", ListOf({mFolder / "self"})), 0, AVERROR_INVALIDDATA},
+               {write("bad", "#PLSEXTM3U\n#EXTINF:x\n" + film()), 0, -1},
+               {serve("/file", {.body = ListOf({film()})}), 0, AVERROR(EPERM)},
+               {serve("/ds", {.body = ListOf({lacking.url()})}), 0, AVERROR(EPERM)}};
+  for (const auto& c : cases) {
+    TestInput input(c.url);
+    EXPECT_EQ(input.Read().size(), c.pictures) << c.url;
+    EXPECT_EQ(input.result, c.result) << c.url;
+  }
+}
+
+using Downloads = Streams;
+
+TEST_F(Downloads, PlayLikeTheFileBehindTheirHeader) {
+  using namespace std::string_literals;
+  for (const std::string container : {"mp4", "flv"}) {
+    const std::string media = support::runShell("cat " + film(container));
+    TestInput input(write("film.qvx", "MV\x22\0\1"s + std::string(29, 'x') + media));
+    ASSERT_EQ(input.result, 0);
+    const auto plain = TestInput(film(container)).Read();
+    EXPECT_TRUE(std::ranges::equal(input.Read(), plain, {}, &TestInput::Packet::bytes,
+                                   &TestInput::Packet::bytes));
+    ASSERT_GE(input.Seek(2500), 0);
+    EXPECT_EQ(input.Read().size(), 25u);
+  }
+  const struct {
+    std::string bytes;
+    int result;
+    int32_t phase;
+  } damaged[] = {{"QMV....", -1100, 0},
+                 {"MV\x22\0\2...."s, AVERROR_INVALIDDATA, 11017},
+                 {"MV\0\0\1...."s, -1, 11017},
+                 {"MV\x22\0\1...."s, -1, 11017},
+                 {std::string(3000, 'x'), AVERROR_INVALIDDATA, 11016}};
+  for (const auto& c : damaged) {
+    const TestInput input(write("film.qvx", c.bytes));
+    EXPECT_EQ(input.result, c.result) << c.bytes;
+    EXPECT_EQ(input.phase, c.phase) << c.bytes;
+  }
+}
+
+using Probing = Streams;
+
+TEST_F(Probing, DescribesTracksThatATransportStreamShowsLate) {
+  const std::string recording =
+      support::mediaFile({.seconds = 12, .container = "ts", .more = "-g 250 -sc_threshold 0"});
+  support::runShell("tail -c +$((188 * 60 + 1)) " + recording + " > cut.ts", mFolder.path());
+  const TestInput cut(mFolder / "cut.ts");
+  ASSERT_GE(cut.result, 0);
+  EXPECT_EQ(cut.context->streams[0]->codecpar->width, 320);
+
+  make("-itsoffset 0.8 -i " + film() + " -map 0:v -map 1:a -t 1.2 -c:v libx264 -preset ultrafast " +
+       "-b:v 90M -maxrate 90M -bufsize 9M -nal-hrd cbr -c:a ac3 thick.ts");
+  const TestInput thick(mFolder / "thick.ts");
+  ASSERT_GE(thick.result, 0);
+  EXPECT_GT(thick.context->streams[1]->codecpar->sample_rate, 0);
+}
+}  // namespace
