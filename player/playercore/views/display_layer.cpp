@@ -65,7 +65,8 @@ class DisplayLayer::OpenGLSurface : public QOpenGLWidget {
   }
 
   void uploadPicture() {
-    if (std::exchange(mUploadedPicture, mLayer.pictureNumber()) == mLayer.pictureNumber()) return;
+    const uint64_t number = mLayer.mStore->takenPictures();
+    if (std::exchange(mUploadedPicture, number) == number) return;
     const FrameDescriptor& frame = mLayer.getData().frame;
     if (mRender->textureSize() != QSize(frame.width, frame.height)) {
       mRender->destroyTexture();
@@ -112,7 +113,7 @@ DisplayLayer::DisplayLayer(std::shared_ptr<FrameStore> store, QWidget* view)
 DisplayLayer::~DisplayLayer() = default;
 
 void DisplayLayer::refresh() {
-  if (mStore->takePicture(mPicture)) ++mPictureNumber;
+  mStore->takePicture(mPicture);
   mSubtitle = mStore->getSubtitle();
   mSurface->update();
 }

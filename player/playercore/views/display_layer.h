@@ -24,7 +24,6 @@ class DisplayLayer : public QObject {
 
   // Only when it can draw.
   const StoredPicture& getData() const { return *mPicture; }
-  uint64_t pictureNumber() const { return mPictureNumber; }
   // Null for none.
   const QImage& getSubtitle() const { return mSubtitle; }
 
@@ -36,7 +35,6 @@ class DisplayLayer : public QObject {
 
   const std::shared_ptr<FrameStore> mStore;
   std::unique_ptr<StoredPicture> mPicture;
-  uint64_t mPictureNumber = 0;
   QImage mSubtitle;
   std::unique_ptr<QWidget> mSurface;
 };

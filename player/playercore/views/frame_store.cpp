@@ -131,12 +131,12 @@ void FrameStore::setRoom(QSize size, qreal pixelRatio) {
   mPixelRatio = pixelRatio;
 }
 
-bool FrameStore::takePicture(std::unique_ptr<StoredPicture>& picture) {
+void FrameStore::takePicture(std::unique_ptr<StoredPicture>& picture) {
   const std::scoped_lock lock(mLock);
-  if (!mNewest) return false;
+  if (!mNewest) return;
   if (picture) mSpare = std::move(picture);
   picture = std::move(mNewest);
-  return true;
+  ++mTakenPictures;
 }
 
 QImage FrameStore::getSubtitle() const {

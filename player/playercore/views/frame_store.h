@@ -47,7 +47,8 @@ class FrameStore : public std::enable_shared_from_this<FrameStore> {
   void setKind(SurfaceKind kind) { mKind = kind; }
   void setRoom(QSize size, qreal pixelRatio);
   // Exchanges the picture for a newer one, if there is one, and uses the old one's memory again.
-  bool takePicture(std::unique_ptr<StoredPicture>& picture);
+  void takePicture(std::unique_ptr<StoredPicture>& picture);
+  uint64_t takenPictures() const { return mTakenPictures; }
   // All layers as one image of RGBA8888; null when there is nothing to show.
   QImage getSubtitle() const;
   void clear();
@@ -62,6 +63,7 @@ class FrameStore : public std::enable_shared_from_this<FrameStore> {
 
   std::atomic<SurfaceKind> mKind;
   std::atomic<bool> mChangePosted = false;
+  uint64_t mTakenPictures = 0;
 
   std::mutex mConverterLock;  // two items' threads may overlap at a change-over
   PictureConverter mConverter;
