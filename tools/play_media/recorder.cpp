@@ -20,11 +20,6 @@ Recorder::Recorder(const Options& options, FILE* reports)
   if (!options.framesFile.empty()) mFrames.open(options.framesFile);
   if (!options.textsFile.empty()) mTexts.open(options.textsFile);
   CheckFiles();
-  if (!mpSound && !mFrames.is_open()) return;
-  const FilmFacts facts = ReadFilmFacts(options.film);
-  mFirstTimeStamp = facts.firstTimeStamp;
-  // The speed component hands all sound on at 44.1 kHz.
-  if (mpSound) mpSound->SetRate(facts.sampleRate);
 }
 
 void Recorder::ListenTo(CorvaPlayer& player) {
@@ -33,6 +28,12 @@ void Recorder::ListenTo(CorvaPlayer& player) {
   player.setOnInfoExtendListener(this);
   player.setOnSubtitleDataListener(this);
   player.setOnNotifyListerner(this);
+
+  if (!mpSound && !mFrames.is_open()) return;
+  const FilmFacts facts = ReadFilmFacts(mOptions.film);
+  mFirstTimeStamp = facts.firstTimeStamp;
+  // The speed component hands all sound on at 44.1 kHz.
+  if (mpSound) mpSound->SetRate(facts.sampleRate);
 }
 
 void Recorder::Finish() {

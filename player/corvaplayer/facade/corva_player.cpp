@@ -11,8 +11,12 @@
 
 void CorvaPlayer::setUpProcess() {
   static constexpr ZudReportSink kSink{mvplog_is_muted, mvplog_printf, ThreadLogPlayerId};
-  ZudLogSetReportSink(&kSink);
-  RegisterMediaModules();
+  static std::once_flag done;
+  std::call_once(done, [] {
+    ZudLogSetReportSink(&kSink);
+    ZudFFMpegGlobalInit(nullptr, nullptr);  // inputs are opened before any instance, too
+    RegisterMediaModules();
+  });
 }
 
 std::unique_ptr<CorvaPlayer> CorvaPlayer::create() {

@@ -14,7 +14,6 @@ extern "C" {
 #include "common/osal/product_folders.h"
 #include "common/osal/saturated.h"
 #include "common/osal/whole_file.h"
-#include "media/modules/playback/media_modules.h"
 #include "media/streams/input/media_input.h"
 #include "player/corvaplayer/instance/report_codes.h"
 
@@ -129,7 +128,6 @@ FilmTime FilmDuration(CorvaPlayer& player) {
 }
 
 FilmFacts ReadFilmFacts(const Film& film) {
-  RegisterMediaModules();
   AVFormatContext* opened = nullptr;
   int32_t phase = 0;
   if (ZudFormatOpenInput(&opened, AbsoluteIfFile(film.address).c_str(), nullptr, nullptr, &phase) <

@@ -35,7 +35,8 @@ void ShowFilmSubtitles(CorvaPlayer& player, bool shown);
 FilmTime FilmPosition(CorvaPlayer& player);
 FilmTime FilmDuration(CorvaPlayer& player);
 
-// What no listener is told. Finding it out opens the film once more, and waits.
+// What no listener is told. Finding it out opens the film once more, and waits. Only once a
+// player was created.
 struct FilmFacts {
   FilmTime firstTimeStamp{};
   int32_t sampleRate = 0;  // of the first sound track
