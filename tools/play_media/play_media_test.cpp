@@ -425,4 +425,35 @@ TEST_F(PlayMedia, AServerThatDiesEndsTheStreamWithAnErrorCode) {
     EXPECT_THAT(Codes({2}), SizeIs(1));
   }
 }
+
+TEST_F(PlayMedia, ShowsThePicturesOfStreamsInOrderAndSeeksInThem) {
+  const std::string film = mediaFile({.more = "-g 25 -sc_threshold 0"});
+  FFmpeg("-i " + film + " -c copy -f hls -hls_time 1 -hls_playlist_type vod film.m3u8");
+  FFmpeg("-i " + film + " -c copy -f segment -segment_time 0.9 -reset_timestamps 1 %d.mp4");
+  support::HttpServer server;
+  for (const auto& file : std::filesystem::directory_iterator(mFolder.path()))
+    server.serve("/" + file.path().filename().string(), support::HttpReply{.file = file});
+  std::string paths = "#PLSEXTM3U\n#EXT-X-TARGETDURATION:3000\n", cached = paths;
+  for (const std::string slice : {"0.mp4", "1.mp4", "2.mp4"}) {
+    paths += "#EXTINF:1.0\n" + slice + "\n";
+    cached +=
+        "#EXTINF:1.0\nmvstream://[[:ads=\"0\":]][[:url=\"" + server.url("/" + slice) + "\":]]\n";
+  }
+  Write("paths", paths);
+  Write("cached", cached);
+  Write("film.qvx", std::string("MV\x22\0\1", 5) + std::string(29, ' ') + *ReadWholeFile(film));
+
+  const Lines all = SumsByFFmpeg(film);
+  for (const std::string& input : Lines{"film.qvx", "paths", "cached", server.url("/film.m3u8")}) {
+    SCOPED_TRACE(input);
+    ExpectPlays({"--frames", "frames", input});
+    EXPECT_EQ(ReadPictures().sums, all);
+    EXPECT_TRUE(std::ranges::is_sorted(ReadPictures().times));
+
+    ExpectPlays({"--frames", "frames", "--from", "2.5", input});
+    const Lines late = ReadPictures().sums;
+    ASSERT_THAT(late.size(), AllOf(Ge(10u), Le(25u)));
+    EXPECT_EQ(late, Lines(all.end() - late.size(), all.end()));
+  }
+}
 }  // namespace
