@@ -30,12 +30,16 @@ void ForwardLog(void*, int level, const char* format, va_list arguments) {
 
 }  // namespace
 
-int32_t ZudFFMpegGlobalInit(AppMsgProc* callback, void* context) {
+void ZudFFMpegSetUp() {
   static std::once_flag initialised;
   std::call_once(initialised, [] {
     avformat_network_init();
     av_log_set_callback(ForwardLog);
   });
+}
+
+int32_t ZudFFMpegGlobalInit(AppMsgProc* callback, void* context) {
+  ZudFFMpegSetUp();
   const std::scoped_lock lock(gCallbackLock);
   gCallback = callback;
   gCallbackContext = context;

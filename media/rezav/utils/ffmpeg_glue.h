@@ -6,8 +6,10 @@
 
 #include "media/rezav/base/records.h"
 
-// Sets FFmpeg up, once, and sends its errors to the report sink. The callback takes the place of
-// the one before; it runs on the thread that reads the input and must hand its message on.
+// Sets FFmpeg up, once, and sends its errors to the report sink.
+void ZudFFMpegSetUp();
+// The same, for a player. The callback takes the place of the one before; it runs on the thread
+// that reads the input and must hand its message on.
 int32_t ZudFFMpegGlobalInit(AppMsgProc* callback, void* context);
 // Leaves the network layer open: other players still use it.
 int32_t ZudFFMpegGlobalDeinit();

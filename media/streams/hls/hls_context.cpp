@@ -38,7 +38,7 @@ HLSContext::HLSContext(AVFormatContext& context, const AVDictionary* options)
       player_id(extra.playerId),
       live_start_index(Dictionary(options).integerOr("live_start_index", -3)),
       max_reload(Dictionary(options).integerOr("max_reload", 100)) {
-  av_log(&outer, AV_LOG_INFO, "hls_read_header begin, enable_netcache: %d", enable_netcache);
+  av_log(&outer, AV_LOG_ERROR, "hls_read_header begin, enable_netcache: %d", enable_netcache);
   for (const char* name : {"user_agent", "cookies", "headers", "http_proxy", "rw_timeout"}) {
     if (const auto value = Dictionary(options).text(name)) mHttpOptions.set(name, *value);
   }
@@ -87,7 +87,7 @@ int HLSContext::open_url(const std::string& url, Origin namedBy, Dictionary opti
                          std::unique_ptr<URLContext>* opened) {
   // A "data:" URL is the key itself.
   const std::string shown = url.starts_with("data:") ? "data:" : LogText(url);
-  av_log(&outer, AV_LOG_INFO, "%s", shown.c_str());
+  av_log(&outer, AV_LOG_ERROR, "%s", shown.c_str());
   if (!FindProtocol(WithoutCrypto(url))) {
     av_log(&outer, AV_LOG_ERROR, "cannot find proto-name, url: %s", shown.c_str());
     return AVERROR_INVALIDDATA;
@@ -112,7 +112,7 @@ int HLSContext::open_input(const Playlist& playlist, Segment& segment,
                          ? OpenPlain(playlist, segment, options, opened)
                          : OpenEncrypted(playlist, segment, options, opened);
   if (result < 0) opened->reset();
-  av_log(&outer, result < 0 ? AV_LOG_ERROR : AV_LOG_INFO, "receive error code: %d", result);
+  av_log(&outer, AV_LOG_ERROR, "receive error code: %d", result);
   return extra.lastOpenResult = result;
 }
 

@@ -70,7 +70,7 @@ int PlaylistInput::ChooseFormat(ByteStream& bytes, const std::string& name) {
   int result = bytes.Peek(kScriptHeadSize);
   int score = 0;
   if (result == 0 && ProbeHead(bytes, "", &score) == av_find_input_format("ass")) {
-    av_log(&mContext.outer, AV_LOG_INFO, "probe ass format in hls, change to corva_live_ass");
+    av_log(&mContext.outer, AV_LOG_ERROR, "probe ass format in hls, change to corva_live_ass");
     mFormat = FindInputFormat("corva_live_ass");
     return 0;
   }

@@ -118,7 +118,7 @@ int SegmentReader::OpenSegment(Segment& segment) {
   std::string head;
   if (const int error = TakeId3Tags(head, &border.id3Timestamp)) return error;
   if (border.discontinuity)
-    av_log(&mContext.outer, AV_LOG_INFO, "get discontinuity, update base pts.");
+    av_log(&mContext.outer, AV_LOG_ERROR, "get discontinuity, update base pts.");
   if (border.discontinuity || border.id3Timestamp) mBorders.push_back(border);
   mInitName = initName;
   mAhead = init + head;

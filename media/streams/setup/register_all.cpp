@@ -1,4 +1,5 @@
 #include "media/streams/setup/register_all.h"
+#include "media/rezav/utils/ffmpeg_glue.h"
 
 #include <mutex>
 
@@ -31,6 +32,7 @@ void RegisterFormats() {
 void av_register_all() {
   static std::once_flag registered;
   std::call_once(registered, [] {
+    ZudFFMpegSetUp();
     NameMakers();
     RegisterFormats();
   });
