@@ -159,7 +159,8 @@ void PlainPlayer::togglePause() {
 
 void PlainPlayer::seekBy(std::chrono::seconds step) {
   const FilmTime duration = FilmDuration(*mPlayer);
-  const FilmTime target = std::max(FilmPosition(*mPlayer) + step, 0ms);
+  const FilmTime from = mState == State::kEnded ? duration : FilmPosition(*mPlayer);
+  const FilmTime target = std::max(from + step, 0ms);
   if (target >= duration || !seek(target)) return;
   if (mState == State::kEnded) mState = State::kPlaying;
   if (mState == State::kPaused) {

@@ -57,7 +57,10 @@ TEST_F(FilmTest, APauseMadeWhileBufferingOutlastsTheBuffering) {
 TEST_F(FilmTest, SeeksWhilePausedAndFromTheEnd) {
   const int32_t id = Open({.address = mediaFile({.seconds = 8, .container = "ts"})});
   ASSERT_TRUE(Starts(id));
+  const int64_t firstMs = mShownMs;
+  ASSERT_TRUE(waitUntil([&] { return mShownMs > std::max<int64_t>(firstMs, 1400) + 1000; }));
   ASSERT_EQ(mPlayer->pause(id), PLAYER_OK);
+  EXPECT_GT(Position(), 0);  // though nobody has asked while it played
   ASSERT_EQ(mPlayer->seekTo(7500), PLAYER_OK);
   EXPECT_EQ(Position(), 7500);
   ASSERT_EQ(mPlayer->start(id), PLAYER_OK);

@@ -99,6 +99,9 @@ int32_t CorvaPlayerInterface::handlePause() {
     log().trace("Pause in unexpected state !");
     return now == EPB_STATE_COMPLETED ? PLAYER_NOT_FOUND : PLAYER_INVALID_OPERATION;
   }
+  // A paused instance answers the position last asked for, which may be from long ago.
+  int64_t position = 0;
+  getCurrentPosition(&position);
   log().trace("HandlePause:PausePlay");
   const int32_t reply = CallController(kCmdPause);
   log().trace("handlePause, err:%d", reply);
