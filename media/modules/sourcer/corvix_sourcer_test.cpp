@@ -3,6 +3,7 @@
 #include "media/modules/sourcer/source_values.h"
 #include "media/modules/sourcer/test_rig.h"
 #include "media/rezav/module/media_packet.h"
+#include "media/streams/bitrate/zeruvid_controller.h"
 #include "media/streams/interfaces/stream_makers.h"
 
 extern "C" {
@@ -79,8 +80,9 @@ struct FakeExtractor : CExtractor {
 };
 
 // Like the real ones, it asks the queue back when it is told something.
-struct FakeController : IBitrateController {
-  explicit FakeController(IBufferQuery* sourcer) : queue(sourcer) {}
+struct FakeController : CZeruvidController {
+  explicit FakeController(IBufferQuery* sourcer)
+      : CZeruvidController(sourcer, nullptr), queue(sourcer) {}
 
   int32_t AskQueue() {
     AMessage query;
@@ -97,14 +99,6 @@ struct FakeController : IBitrateController {
     *info = {.currentGear = 2, .lowestGear = 1};
     return ME_OK;
   }
-
-  int32_t GetCurrentGear(int32_t*) override { return ME_FAILED; }
-  int32_t PlayingSegment(int64_t) override { return ME_OK; }
-  int32_t GetPlayingSegmentProperty(int32_t*, int32_t*, int64_t*) override { return ME_OK; }
-  int32_t SetHalSourcer(IBufferQuery*) override { return ME_OK; }
-  int32_t QueryInfo(AMessage*) override { return ME_OK; }
-  int32_t UpdateUPSCost(int32_t) override { return ME_OK; }
-  int32_t UpdateUPSStartGear(int32_t) override { return ME_OK; }
 
   IBufferQuery* const queue;
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 
 #include "media/streams/interfaces/buffer_query.h"
 
@@ -26,6 +27,11 @@ class CAdaptiveSpeed {
   // 0 when it has stored a new speed. `gapBytes` is positive while the buffer is below its target.
   virtual int32_t GetExpectSpeed(int32_t bitrate, int32_t bufferedSeconds, int32_t gapBytes,
                                  int32_t* speed, double playSpeed) = 0;
+  // May add a speed limit for the server to a segment's URL; -1 when that is not its mode. The
+  // second form also gets "file size 0" to 9, "last bit rate" and "last factual speed".
+  virtual int32_t ConfigSpeedWithUriParam(std::string* url, int32_t bitrate) = 0;
+  virtual int32_t ConfigSpeedWithUriParam(std::string* url, int32_t bitrate, int32_t chunkSize,
+                                          int32_t seconds, const AMessage& segments) = 0;
 
   virtual void Pause() = 0;
   virtual void Resume() = 0;

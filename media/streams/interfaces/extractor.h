@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "media/streams/interfaces/data_source.h"
@@ -21,6 +22,21 @@ struct StartPlayTimes {
   int64_t findStreamInfo = 0;
   int64_t m3u8Download = 0;
   int64_t m3u8Parse = 0;
+};
+
+struct TrackFormat {
+  MediaType type = MEDIA_NONE;
+  int64_t startUs = 0;
+  const char* mime = "";
+};
+
+enum ExtractorState : int32_t {
+  EXTRACTOR_IDLE = 0,
+  EXTRACTOR_STARTED = 1,
+  EXTRACTOR_AWAITED = 3,  // somebody is in WaitReady
+  EXTRACTOR_READY = 4,
+  EXTRACTOR_STOPPED = 6,
+  EXTRACTOR_FAILED = 7,
 };
 
 // Loads and demuxes an adaptive stream on threads of its own. Any thread may call; one at a time
@@ -52,6 +68,16 @@ class CExtractor : public virtual CObject {
   // Seconds.
   virtual void NotifyCurrentBuffer(int32_t) {}
 
+  virtual int32_t GetTrackCount() { return 0; }
+  virtual std::optional<TrackFormat> GetTrackFormat(int32_t) { return std::nullopt; }
+  virtual int32_t SelectTrack(int32_t) { return ME_OK; }
+  virtual int32_t UnselectTrack(int32_t) { return ME_OK; }
+
+  virtual int32_t GetState() { return EXTRACTOR_IDLE; }
+  // Of the sample read last; -1 when it is unknown.
+  virtual int32_t GetCurrentStreamType() { return -1; }
+  // Adds the milliseconds of the segment with this sequence number; false when there is none.
+  virtual bool AddSegmentDuration(int32_t, int64_t*) { return true; }
   // Microseconds; 0 when it is unknown.
   virtual int64_t GetDuration() = 0;
   // Both in bits per second.
