@@ -48,7 +48,7 @@ CModuleFFMpegQueueSourcer::CModuleFFMpegQueueSourcer(const ModuleRequest& reques
     : CQueueSourcer(kNames, request),
       mLiveType(Int32Or(mOptions, "datasource_live_type")),
       mbLiveSei(Int32Or(mOptions, "enable get brakka live sei info") != 0),
-      mCatalog(this, request.config, kTag),
+      mCatalog(request.config, kTag),
       mSeiReader(Int32Or(mOptions, "get_sei_interval_ms") * kTicksPerMs) {}
 
 CModuleFFMpegQueueSourcer::~CModuleFFMpegQueueSourcer() {
@@ -100,8 +100,8 @@ int32_t CModuleFFMpegQueueSourcer::LoadSource(CHalSourcerFFMpegQueue& queue) {
   }
 
   DumpFFMpegFileInfo(mpAVFormat.get());
-  const int32_t video = mCatalog.FindMediaStream(mpAVFormat.get(), MEDIA_VIDEO);
-  const int32_t audio = mCatalog.FindMediaStream(mpAVFormat.get(), MEDIA_AUDIO);
+  const int32_t video = FindMediaStream(MEDIA_VIDEO);
+  const int32_t audio = FindMediaStream(MEDIA_AUDIO);
   if (video == kNoTrack && audio == kNoTrack) {
     ZudLogReport(LOG_ERROR, kTag, "No video, no audio, Check me!\n");
     return Fail("statis error prepared unsupported", INFO_NOTHING_PLAYABLE);
@@ -118,6 +118,13 @@ int32_t CModuleFFMpegQueueSourcer::LoadSource(CHalSourcerFFMpegQueue& queue) {
   queue.UpdateSourceParam(mOptions);
   queue.SetSource(mpAVFormat.get());
   return queue.Start() == ME_OK ? ME_OK : ME_FAILED;
+}
+
+int32_t CModuleFFMpegQueueSourcer::FindMediaStream(MediaType type) {
+  int32_t track = 0;
+  for (const int32_t stream : mCatalog.FindMediaStreams(mpAVFormat.get(), type, *GetMediaInfo()))
+    AddTrackRecord(stream, track++, type);
+  return FindIdentity(0, type);
 }
 
 int32_t CModuleFFMpegQueueSourcer::OpenInput() {

@@ -3,7 +3,7 @@
 #include "media/modules/sourcer/live_sei.h"
 #include "media/modules/sourcer/queue_sourcer.h"
 #include "media/modules/sourcer/route_trace.h"
-#include "media/modules/sourcer/stream_catalog.h"
+#include "media/streams/catalog/stream_catalog.h"
 #include "media/streams/input/media_input.h"
 
 class CHalSourcerFFMpegQueue;
@@ -29,6 +29,8 @@ class CModuleFFMpegQueueSourcer : public CQueueSourcer {
   void OnRun() override;
 
  private:
+  // Records each playable stream of this type as a track. Returns the index of the first, or -1.
+  int32_t FindMediaStream(MediaType type);
   // What is known once the source is open, so that nobody has to look at its context again.
   struct Facts {
     int64_t duration = 0;  // ticks

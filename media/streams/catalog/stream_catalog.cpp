@@ -1,15 +1,14 @@
-#include "media/modules/sourcer/stream_catalog.h"
+#include "media/streams/catalog/stream_catalog.h"
 
 extern "C" {
 #include <libavcodec/avcodec.h>
 #include <libavformat/avformat.h>
 }
 
+#include "common/osal/saturated.h"
 #include "common/osal/zud_log.h"
-#include "media/modules/sourcer/source_values.h"
 #include "media/rezav/base/codec_context.h"
 #include "media/rezav/config/config.h"
-#include "media/rezav/module/sourcer.h"
 #include "media/rezav/utils/bitstream.h"
 #include "media/rezav/utils/codec_tables.h"
 
@@ -30,23 +29,24 @@ ByteSpan ExtradataOf(const AVStream* stream) {
 }
 
 int32_t HevcType(ByteSpan unit) { return unit.size() > 2 ? (unit[0] >> 1) & 0x3F : -1; }
+}  // namespace
 
-sp<AVCodecContext> ContextOf(const AVStream* stream) {
+sp<AVCodecContext> CodecContextOf(const AVStream* stream) {
   const sp<AVCodecContext> context = NewCodecContext();
   if (!context || avcodec_parameters_to_context(context.get(), stream->codecpar) < 0)
     return nullptr;
   context->pkt_timebase = stream->time_base;
   return context;
 }
-}  // namespace
 
-StreamCatalog::StreamCatalog(CModuleSourcer* sourcer, ZudGeneralConfig* config, const char* tag)
-    : mpSourcer(sourcer), mpConfig(config), mpEnv(Query<IConfigEnvContext>(config)), mTag(tag) {}
+StreamCatalog::StreamCatalog(ZudGeneralConfig* config, const char* tag)
+    : mpConfig(config), mpEnv(Query<IConfigEnvContext>(config)), mTag(tag) {}
 
-int32_t StreamCatalog::FindMediaStream(AVFormatContext* input, MediaType type) {
+std::vector<int32_t> StreamCatalog::FindMediaStreams(AVFormatContext* input, MediaType type,
+                                                     SMediaInfo& tracks) {
   const AVMediaType media = type == MEDIA_VIDEO ? AVMEDIA_TYPE_VIDEO : AVMEDIA_TYPE_AUDIO;
   AString rejected;
-  int32_t tracks = 0;
+  std::vector<int32_t> found;
   for (AVStream* const stream : std::span(input->streams, input->nb_streams)) {
     const AVCodecID id = stream->codecpar->codec_id;
     if (stream->codecpar->codec_type != media) continue;
@@ -60,11 +60,9 @@ int32_t StreamCatalog::FindMediaStream(AVFormatContext* input, MediaType type) {
       if (type == MEDIA_VIDEO) rejected.append(format);
       continue;
     }
-    ZudLogPrint(LOG_DEBUG, mTag, "test each stream bitrate:%ld", stream->codecpar->bit_rate);
-    const int32_t result =
-        type == MEDIA_VIDEO ? SetupVideo(input, stream) : SetupAudio(input, stream);
+    const int32_t result = SetupStreamCodecInfo(input, stream, tracks);
     if (result == ME_OK) {
-      mpSourcer->AddTrackRecord(stream->index, tracks++, type);
+      found.push_back(stream->index);
     } else if (result == ME_NO_MODULE) {
       ZudLogPrint(LOG_WARNING, mTag, "Meet unsupport format, stream:%d, media:%d.", stream->index,
                   media);
@@ -74,11 +72,18 @@ int32_t StreamCatalog::FindMediaStream(AVFormatContext* input, MediaType type) {
                   media);
     }
   }
-  if (tracks == 0 && !rejected.empty()) {
+  if (found.empty() && !rejected.empty()) {
     ZudLogPrint(LOG_WARNING, mTag, "Record Invalid Prepared:%s", rejected.c_str());
     AppendStatisticString(mpConfig->GetStatisticsMessages(), "static prepared invalid", rejected);
   }
-  return mpSourcer->FindIdentity(0, type);
+  return found;
+}
+
+int32_t StreamCatalog::SetupStreamCodecInfo(AVFormatContext* input, AVStream* stream,
+                                            SMediaInfo& tracks) {
+  ZudLogPrint(LOG_DEBUG, mTag, "test each stream bitrate:%ld", stream->codecpar->bit_rate);
+  return stream->codecpar->codec_type == AVMEDIA_TYPE_VIDEO ? SetupVideo(input, stream, tracks)
+                                                            : SetupAudio(input, stream, tracks);
 }
 
 bool StreamCatalog::HasCodecParams(AVStream* stream) const {
@@ -133,16 +138,17 @@ bool StreamCatalog::ReadHevcSize(AVStream* stream) const {
   return true;
 }
 
-void StreamCatalog::CopyExtradata(const AVStream* stream, uint8_t** data, int32_t* size) const {
+void StreamCatalog::CopyExtradata(const AVStream* stream, SMediaInfo& tracks, uint8_t** data,
+                                  int32_t* size) {
   const ByteSpan bytes = ExtradataOf(stream);
   if (bytes.empty()) return;
-  *data = mpSourcer->GetMediaInfo()->AllocExtra(bytes.size() + kExtradataPadding);
+  *data = tracks.AllocExtra(bytes.size() + kExtradataPadding);
   if (!*data) return;
   std::fill_n(std::ranges::copy(bytes, *data).out, kExtradataPadding, 0);
   *size = bytes.size();
 }
 
-int32_t StreamCatalog::SetupVideo(AVFormatContext* input, AVStream* stream) {
+int32_t StreamCatalog::SetupVideo(AVFormatContext* input, AVStream* stream, SMediaInfo& tracks) {
   AVCodecParameters& codec = *stream->codecpar;
   const VideoCodecType type = ConvertFFMpegVideoCodec(codec.codec_id, codec.codec_tag);
   if (type == ETYPE_VIDEO_CODEC_NONE) return ME_MALFORMED;
@@ -161,7 +167,7 @@ int32_t StreamCatalog::SetupVideo(AVFormatContext* input, AVStream* stream) {
   codec.sample_aspect_ratio = av_guess_sample_aspect_ratio(input, stream, nullptr);
   if (codec.sample_aspect_ratio.num == 0 || codec.sample_aspect_ratio.den == 0)
     codec.sample_aspect_ratio = {1, 1};
-  const sp<AVCodecContext> context = ContextOf(stream);
+  const sp<AVCodecContext> context = CodecContextOf(stream);
   if (!context) return ME_NO_MEMORY;
   mContexts.push_back(context);
   const AVRational rate = av_guess_frame_rate(input, stream, nullptr);
@@ -185,15 +191,16 @@ int32_t StreamCatalog::SetupVideo(AVFormatContext* input, AVStream* stream) {
     if (ExtradataOf(stream).empty())
       ZudLogPrint(LOG_WARNING, mTag, "warining !!! no sps and pps on h264/h265\n");
   }
-  CopyExtradata(stream, &info.extradata, &info.extraSize);
+  CopyExtradata(stream, tracks, &info.extradata, &info.extraSize);
   if (!info.extradata)
     ZudLogPrint(LOG_INFO, mTag, "waring, no video extradata extradata_size:%d!",
                 codec.extradata_size);
-  mpSourcer->GetMediaInfo()->video.push_back({.stream = stream->index, .codec = info});
+  tracks.video.push_back({.stream = stream->index, .codec = info});
   return ME_OK;
 }
 
-int32_t StreamCatalog::SetupAudio(const AVFormatContext* input, const AVStream* stream) {
+int32_t StreamCatalog::SetupAudio(const AVFormatContext* input, const AVStream* stream,
+                                  SMediaInfo& tracks) {
   const AVCodecParameters& codec = *stream->codecpar;
   // Opus and others have no type of ours. That FFmpeg decodes them is enough.
   const AudioCodecType type = ConvertFFMpegAudioCodec(codec.codec_id);
@@ -201,7 +208,7 @@ int32_t StreamCatalog::SetupAudio(const AVFormatContext* input, const AVStream* 
     ZudLogReport(LOG_ERROR, mTag, "We not support this audio codec(%d) on this platform!", type);
     return ME_NO_MODULE;
   }
-  const sp<AVCodecContext> context = ContextOf(stream);
+  const sp<AVCodecContext> context = CodecContextOf(stream);
   if (!context) return ME_NO_MEMORY;
   mContexts.push_back(context);
   for (const auto& [formatFlag, codecFlag] : kDolbyFlags) {
@@ -221,9 +228,9 @@ int32_t StreamCatalog::SetupAudio(const AVFormatContext* input, const AVStream* 
                       .blockAlign = codec.block_align,
                       .profile = codec.profile,
                       .streamContext = context.get()};
-  CopyExtradata(stream, &info.extradata, &info.extraSize);
+  CopyExtradata(stream, tracks, &info.extradata, &info.extraSize);
   ZudLogPrint(LOG_INFO, mTag, "Audio sample_fmt:%d, extra size: %d", info.sampleFormat,
               info.extraSize);
-  mpSourcer->GetMediaInfo()->audio.push_back({.stream = stream->index, .codec = info});
+  tracks.audio.push_back({.stream = stream->index, .codec = info});
   return ME_OK;
 }
