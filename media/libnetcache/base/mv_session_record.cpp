@@ -1,8 +1,6 @@
 #include "media/libnetcache/base/mv_session_record.h"
 
 #include <algorithm>
-#include <locale>
-#include <sstream>
 #include <utility>
 
 #include "media/libnetcache/tools/cache_log.h"
@@ -209,14 +207,9 @@ std::string MVSessionRecord::connectedIps() const {
 }
 
 void mv_report_closing(const MVListenerSlot& listener, int32_t id, const MVDownloadStatInfo& info) {
-  std::ostringstream text;
-  text.imbue(std::locale::classic());
-  text << info.error << ';' << info.urlType << ';' << info.ip.str() << ';' << info.url.str()
-       << "&error_code=" << info.network_error_code << ';' << info.phase_code << ';' << info.ktime
-       << ';' << info.cdntime << ';' << info.income << ';' << info.total << ';' << info.speed << ';'
-       << info.via.str() << ';' << info.connected_ips.str();
-  CacheReport(LOG_INFO, id, "VPM Info when Close[%s]", text.str().c_str());
+  const std::string text = mv_stat_text(info);
+  CacheReport(LOG_INFO, id, "VPM Info when Close[%s]", text.c_str());
   MVMessage entries;
-  entries.setString("vpm_info", text.str());
+  entries.setString("vpm_info", text);
   listener.sendInfo(MV_INFO_CLOSING, std::move(entries));
 }

@@ -43,3 +43,6 @@ struct MVDownloadStatInfo {
   int32_t multi_connection = 0;  // 1 when the slice comes over several connections
   int32_t complete_timeout = 0;  // seconds that the slice may take
 };
+
+// The record as one line of fields between ";", for the application's quality reports.
+std::string mv_stat_text(const MVDownloadStatInfo& info);
