@@ -43,6 +43,7 @@ class ReportText {
     mText.append(key).append(reportValue(value)) += mEnd;
     return *this;
   }
+  ReportText& addOrigin(bool fromPeer) { return add("isCDN=", fromPeer ? "p2p" : "cdn"); }
   // Finished items.
   ReportText& append(std::string_view items) {
     mText += items;

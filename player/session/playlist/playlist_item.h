@@ -49,6 +49,8 @@ struct PlaylistItemInfo {
     return std::accumulate(durations.begin(), durations.end(), int64_t{0});
   }
   bool isRtmp() const { return scheme == kSchemeRtmp || scheme == kSchemeRtmpe; }
+  // As reports write it: 1 software, 2 hardware.
+  int decodingType() const { return hardwareDecode != 0 ? 2 : 1; }
 
   int32_t index = -1;  // among all items of its text
   int32_t playerid = -1;
