@@ -336,6 +336,8 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
   void onAdjectivePrepared(const Item& item);
   void postPrepareTime(int id);
   bool waitsForApplication(int id) const;
+  bool isFirstOfPreAds(int id) const;
+  bool canShow(int id);
   bool startFollowingItem(int id);
   void onRealVideoStartAction(int id, int oldId, const Para& para);
   void promoteCachedMovie(int id);
@@ -352,6 +354,7 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
   bool addAdjectiveNext();
   void finishPlaylist();
   void onMovieHttpErrorAction(int id, const Para& para);
+  Para httpErrorMessage(int error);
   void onMoviePrepareTimeoutCheckAction(int id);
   void onPreADPrepareTimeoutCheckAction(int id);
   void onPreVipADPrepareTimeoutCheckAction(int id);
@@ -378,6 +381,8 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
                     Param param) override;
   void onNotify(CorvaPlayer* player, int32_t id, int32_t event, int32_t what, int32_t extra,
                 Param param) override;
+  bool hears(int id, const char* callback);
+  bool showsMovie(int sliceInfo);
   // These four answer whether `para` goes on to zudMsgProcess.
   bool readInfo(Para& para, const Param& param);
   bool readSliceInfo(Para& para, const Param& param);
@@ -392,17 +397,22 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
   int zudMsgProcess(Para& para);
   void processSliceReport(const Para& para);
   void handOverStreamTypeCode(int id, const std::string& slice);
-  void processBuffering(const Para& para);
+  void processBufferingStart(const Para& para);
+  void processBufferingEnd(int id);
+  void processAccurateSeekSync(int id);
+  void postCdnIp(const Para& para);
   void processPlayerUp(const Para& para);
   bool processReport(const Para& para);
   bool processMovieReport(const Para& para);
   void processSei(const Para& para);
   bool processSnapshotResult(const Para& para);
   void processError(const Para& para);
-  void processOpenError(const Para& para);
+  void processOtherError(const Para& para);
+  void processOpenError(const Para& para, Para message);
   void processNetError(const Para& para);
-  int errorMessage(int family, int id);
-  void reportError(int id, Para message, bool fatal);
+  void reportError(int id, const Para& message);
+  void failPlayer(int id, const Para& message);
+  bool giveUpPlayer(int id, int message);
 
   // playback/
   void buffering_start(const Para& para, const Item* item);
@@ -412,13 +422,16 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
   void restartLoadingCheck(int id);
   void onLoadingCheckEvent(int id);
   int64_t loadingLimit(int id);
+  void raiseTargetBuffer(int id);
+  void completeOverdueSeek(int id, int64_t now);
   void startPositionUpdates();
   void onCurPosUpdateEvent();
   std::optional<int64_t> advancePosition();
-  void postPosition(int64_t position, bool withStatistics);
+  void postPosition(int64_t position);
   void startCountDown(const AdCountDown& countDown);
   void onADCurPosUpdateEvent();
   void setSeekState(int state);
+  void beginSeek(int target);
   void issueSeek(int target);
   bool checkCacheSeek();
   void onSeekCompleteAction(int id);
@@ -429,6 +442,8 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
   bool beginSwitch(const char* url, const ParamMap& params);
   bool readSwitchTarget(const char* url);
   int chooseSwitchOffset(int wanted);
+  bool prepareSwitchTarget(int offset);
+  void seekSwitchTarget(int switchId, int offset);
   void dropSwitchTarget();
   void onSwitchPreparedAction(int switchId, int offset);
   void onSwitchCheckEvent();
@@ -448,7 +463,6 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
   void onPcdnHeartBeatEvent();
   void onBufferDebugInfoNotifyEvent();
   void onNetworkSpeedUpdateEvent();
-  void postNetworkSpeed();
 
   // ads/
   static const AdKind& adKind(int type);
@@ -469,7 +483,8 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
   void addMidAds(const ParamMap& params);
   bool hasMidAdBreak() const;
   void onMidADPreparedAction(int id, int index);
-  void startConfirmedBreak(int id);
+  int startBreak();
+  void showPreparedAd(int id, const char* action);
   void onMidADStartAction(const AdStart& start, const Para& para);
   void onMidADCompleteAction(int id, int index);
   void resumeMovie();
@@ -495,7 +510,8 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
   // controls/
   // These two take the locks, log, and answer 0 without a facade.
   int control(const char* operation, const std::function<int()>& body);
-  int sendControl(const char* operation, int key, const Param& value);
+  int sendControl(const char* operation, int key, const Param& value,
+                  const std::function<void()>& remember = {});
   int applyRenderConfig(int id);
   void sendSeiStartCheck(bool on);
   int movieSide(int32_t (CorvaPlayer::*side)());
@@ -504,12 +520,13 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
   int64_t getAvgKeyFrameSize2();
   void cacheStreamStatistics();
   void sendPlaybackParam(int type, const char* value);
-  void doubleCacheTimeouts();
+  Param subtitleStyleList(const char* text);
   std::string fullPlayerInfo();
   std::string hlsPlayInfo();
   std::string fullHlsInfo();
   void addAbrCounters(ReportText& report, size_t count, char mark);
   ReportText classifiedDownloadSize();
+  ReportText bufferAdaptInfo() const;
   bool isAdaptive() const;
   int startSnapshotImage(int64_t startTime);
   int startSnapshotVideo(const char* url, int64_t startTime);
@@ -522,6 +539,8 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
   void onSnapshotSeekCompleteAction(int id);
   int stopSnapshotVideo(int format, int endType, int64_t startTime = 0, int64_t endTime = 0,
                         const SnapshotArea& crop = {});
+  void finishClip(int mode, int64_t startTime);
+  void takePictureAgain();
   void seekSnapshotPlayer(int64_t target);
   int chooseSnapshotMode(int64_t startTime);
   void pauseSnapshotPlayer();

@@ -2,6 +2,9 @@
 
 namespace MirvoPlayerNS {
 
+// Bytes per second for a mid-ad that is about to play.
+constexpr int kMidAdFullSpeed = 5 * 1024 * 1024;
+
 struct AdCountDown {
   int id = -1;
   int seconds = 0;       // of this advertisement
