@@ -1,0 +1,48 @@
+#include <gtest/gtest.h>
+
+#include "app/PlayCenter/models/media_list_model.h"
+#include "app/PlayCenter/models/player_model.h"
+#include "sdk/values/text_additions.h"
+
+TEST(PlayerModel, KeepsWhatALaterAnswerLacks) {
+  PlayerModel model;
+  EXPECT_FALSE(model.parseOnlineVideo(R"({"error":{"code":-2002}})"));
+  EXPECT_EQ(model.upsMediaInfo.errorCode, "-2002");
+  ASSERT_TRUE(model.parseOnlineVideo(R"({"trial":{"time":360},"video":{"title":"a
+b","seconds":600,"id":123456,"type":["channel_vip"],
+      "stream_types":{"guoyu":["mp4hd2","cmaf4hd2","mp4hd"],"yue":["3gphd"]}}})"));
+  EXPECT_EQ(model.videoTitle(), "ab");
+  EXPECT_EQ(model.upsMediaInfo.qualityDic, QualityDic({{"guoyu", {"hd2", "mp4"}}}));
+
+  ASSERT_TRUE(model.parseOnlineVideo(R"({"video":{"seconds":"7","type":["bullet"]}})"));
+  EXPECT_EQ(model.upsMediaInfo.duration, 600);
+  EXPECT_EQ(model.upsMediaInfo.numid, "123456");
+  EXPECT_EQ(model.upsMediaInfo.trialTime, "360");
+  EXPECT_TRUE(model.upsMediaInfo.isChannelVipVideo);
+}
+
+TEST(PlayerModel, CastsTheNearestStream) {
+  PlayerModel model;
+  model.parseOnlineVideo(R"({"dvd":{"audiolang":[{"lang":"粤语","langcode":"yue","vid":"v"}]},
+      "stream":[{"n":0,"stream_type":"flvhd"},{"n":1,"stream_type":"mp4hd","audio_lang":"yue"},
+                {"n":2,"stream_type":"mp4hd","audio_lang":"en"}]})");
+  EXPECT_EQ(model.getProjVideoStream("mp4", "粤语")["n"], 1);
+  EXPECT_EQ(model.getProjVideoStream("mp4", "日语")["n"], 2);
+  EXPECT_EQ(model.getProjVideoStream("hd3", "粤语")["n"], 0);
+}
+
+TEST(PlayerMediaListModel, PlacesPagesWithGapsAndDownloadsWithout) {
+  PlayerMediaListModel playlist;
+  playlist.praseFidInfo(
+      toDictionary(R"({"total":33,"videos":[{"id":"a"},null,{"id":"c"}]})").toMap(), 2, 30);
+  EXPECT_EQ(playlist.indexByVid("c"), 32);
+  EXPECT_EQ(playlist.indexByVid({}), -1);
+
+  PlayerMediaListModel downloads;
+  downloads.praseDownloadInfo(toDictionary(R"({"fid":"9","videos":[{"state":"暂停","filepath":"a"},
+      {"state":"完成","filepath":"b"}]})")
+                                  .toMap());
+  EXPECT_EQ(downloads.total, 1);
+  EXPECT_EQ(downloads.videoVid(0), "b");
+  EXPECT_EQ(downloads.videoInfo(0)["fid"], "9");
+}

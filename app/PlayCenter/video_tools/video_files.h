@@ -1,0 +1,13 @@
+#pragma once
+
+#include <QStringList>
+
+// Of the local files that open as films: without the dot, and compared with their case.
+inline const QStringList& videoExtensions() {
+  static const QStringList extensions =
+      QString(
+          "flv mp4 3gp avi rmvb rm mkv wmv vob mov ts acc swf m2t qt mpeg mpg asf dv f4v m2v mp2 "
+          "mpeg4 m4v ogm ogv ogx qvx")
+          .split(' ');
+  return extensions;
+}
