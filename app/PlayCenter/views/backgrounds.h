@@ -1,0 +1,27 @@
+#pragma once
+
+#include "app/ComponentCenter/controls/views.h"
+#include "app/PlayCenter/views/play_look.h"
+
+// Translucent grounds that keep the mouse from the picture beneath them.
+class PlayPanelView : public BlockMouseEventView {
+ protected:
+  PlayPanelView(qreal alpha, QWidget* parent) : BlockMouseEventView(parent) {
+    setBackgroundColor(play_look::withAlpha(play_look::kPanelGrey, alpha));
+  }
+};
+
+class ControllerBarView : public PlayPanelView {
+ public:
+  explicit ControllerBarView(QWidget* parent = nullptr) : PlayPanelView(0.5, parent) {}
+};
+
+class TitleView : public PlayPanelView {
+ public:
+  explicit TitleView(QWidget* parent = nullptr) : PlayPanelView(0.5, parent) {}
+};
+
+class MediaListView : public PlayPanelView {
+ public:
+  explicit MediaListView(QWidget* parent = nullptr) : PlayPanelView(0.9, parent) {}
+};
