@@ -1,0 +1,11 @@
+#pragma once
+
+#include "app/DB/play_log_item_model.h"
+
+class PlayerModel;
+
+// The history entry of the video now playing, at this second.
+NUVPlayLogItemModel initWithPlayModel(const PlayerModel& model, int64_t playTime);
+
+// The entry in the words of the service's play log.
+QVariantMap dictionaryForUpload(const NUVPlayLogItemModel& item);
