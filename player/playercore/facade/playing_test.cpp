@@ -212,6 +212,31 @@ TEST(PlatformScheme, AServerThatStallsForGoodEndsThePlayAfterTheTimeOut) {
   EXPECT_GT(loading.elapsed(), 3500);
 }
 
+TEST(PlatformScheme, InTheRateChangeModeEachStartIsReportedWhenItsPictureMoves) {
+  if (kFollowsThreads) GTEST_SKIP();
+  const RemoteSwitches switches({{"player_new_core", QVariantMap{{"vpm_avplayer_new", "1"}}}});
+  PlayerRig rig;
+  const auto item = itemOf(rig.serve(filmOf("lime", 2)));
+  item->preAdURLs = rig.serve(filmOf("red", 2)) + rig.serve(filmOf("blue", 2));
+  rig.play(item, kSchemePlatformPlayer);
+  EXPECT_TRUE(rig.await("stop 100"));
+  EXPECT_EQ(rig.journal.only({"start", "stop"}), "start 2, start 2, start 1, stop 100");
+  EXPECT_FALSE(rig.player.isLoading());
+}
+
+TEST_P(BothSchemes, AFilmThatBreaksOffIsNotTakenForFinished) {
+  const auto file = mediaFile({.seconds = 12, .more = "-preset ultrafast -movflags faststart"});
+  server.serve("/broken.mp4", [file, asked = std::make_shared<bool>()](const HttpRequest&) {
+    if (std::exchange(*asked, true)) return HttpReply{.status = 404};
+    return HttpReply{.file = file, .cutAfter = file_size(file) / 3};
+  });
+  std::optional<uint64_t> code;
+  player.playWithURL(server.url("/broken.mp4").c_str(), GetParam(), false, false, {},
+                     [&](uint64_t stop) { code = stop; });
+  ASSERT_TRUE(runUntil([&] { return code.has_value(); })) << story();
+  EXPECT_TRUE(isErrorStop(*code)) << story();
+}
+
 TEST_F(NativeScheme, TheMainThreadDoesNotWaitForAServerThatNeverAnswers) {
   server.serve("/silent.mp4", HttpReply{.delay = std::chrono::hours(1)});
   play(itemOf(urlItem(server.url("/silent.mp4").c_str(), 30)), kSchemeSoftwareDecoding);

@@ -19,7 +19,6 @@ constexpr std::pair<const char*, const char*> kOptions[] = {
     {"pause", "yes"},
     {"keep-open", "yes"},
     {"keep-open-pause", "no"},
-    {"hwdec", "auto-safe"},
     {"video-timing-offset", "0"},  // or drawing would wait for the picture's time
     {"sws-scaler", "bilinear"},
     {"sws-allow-zimg", "no"},
