@@ -1,0 +1,167 @@
+#include "tests/session_rig/real_viewing.h"
+
+#include <gmock/gmock.h>
+
+#include <random>
+#include <thread>
+
+#include "tests/support/http_server.h"
+#include "tests/support/media_file.h"
+#include "tests/support/temp_folder.h"
+#include "tests/support/wait_until.h"
+
+namespace MirvoPlayerNS {
+namespace {
+
+using support::waitUntil;
+using testing::ElementsAre;
+
+const std::string kHead = "#PLSEXTM3U\n";
+
+// Each item has its own height, which tells it from the others on screen.
+class RealSession : public testing::Test {
+ protected:
+  std::string url(int height, int seconds) {
+    const std::string path = "/" + std::to_string(++mServed) + ".mp4";
+    const auto file = support::mediaFile({.seconds = seconds,
+                                          .width = height * 2,
+                                          .height = height,
+                                          .more = "-g 25 -movflags +faststart"});
+    server.serve(path, {.file = file});
+    return server.url(path);
+  }
+  std::string entry(const std::string& tag, int height, int seconds) {
+    return "#EXTINF:" + std::to_string(seconds) + " " + tag + "\n" + url(height, seconds) + "\n";
+  }
+  std::vector<int> heightsShown() const {
+    std::vector<int> heights;
+    for (const auto& picture : viewing.pictures()) {
+      if (heights.empty() || heights.back() != picture.height) heights.push_back(picture.height);
+    }
+    return heights;
+  }
+
+  support::TempHome home;
+  support::HttpServer server{"127.0.0.2"};
+  rig::RealViewing viewing;
+  MirvoPlayer& session = viewing.session;
+  rig::RecordingListener& heard = *viewing.heard;
+
+ private:
+  int mServed = 0;
+};
+
+TEST_F(RealSession, PlaysTwoAdsAndAMovieOfTwoSlices) {
+  ASSERT_TRUE(viewing.play(kHead + entry("PRE_AD", 40, 2) + entry("PRE_AD", 50, 2) +
+                           entry("", 90, 2) + entry("", 90, 2)));
+  ASSERT_TRUE(heard.await(1019));
+  EXPECT_THAT(heard.order({50004, 1000, 1012, 1001, 1018, 1019}),
+              ElementsAre(50004, 1000, 1012, 1012, 1001, 1018, 1019));
+  EXPECT_THAT(heard.order({1011, 1017}), ElementsAre(1011, 1011, 1017));
+  EXPECT_THAT(heightsShown(), ElementsAre(40, 50, 90));
+  EXPECT_TRUE(std::ranges::is_sorted(heard.all(1040), std::greater{}, &Para::ext1));
+  EXPECT_TRUE(std::ranges::is_sorted(heard.all(2000), {}, &Para::ext1));
+  EXPECT_GT(viewing.pictures().back().timeMs, 3000);
+}
+
+TEST_F(RealSession, GoesFromTheFirstSliceIntoTheMovieWithOneStart) {
+  ASSERT_TRUE(viewing.play(kHead + entry("FIRST_SLICE", 40, 2) + entry("", 90, 4)));
+  ASSERT_TRUE(heard.await(1019));
+  EXPECT_THAT(heard.order({1017, 90000}), ElementsAre(1017, 90000));
+  EXPECT_THAT(heightsShown(), ElementsAre(40, 90));
+  const auto pictures = viewing.pictures();
+  EXPECT_GE(std::ranges::find(pictures, 90, &rig::RealViewing::Picture::height)->timeMs, 1500);
+}
+
+TEST_F(RealSession, SwitchesQualityWhereTheMovieStands) {
+  const std::string better = kHead + entry("", 180, 30);
+  ASSERT_TRUE(viewing.play(kHead + entry("", 90, 30)) && heard.await(1017));
+  ASSERT_EQ(session.switchDataSource(better.c_str(), {}), 0);
+  ASSERT_TRUE(heard.await(1021));
+  ASSERT_THAT(heightsShown(), ElementsAre(90, 180));
+  const auto pictures = viewing.pictures();
+  const auto first = std::ranges::find(pictures, 180, &rig::RealViewing::Picture::height);
+  EXPECT_NEAR(first->timeMs, first[-1].timeMs, 2000);
+  EXPECT_TRUE(heard.await(2000, heard.count(2000) + 1));
+}
+
+TEST_F(RealSession, PlaysOnWhenTheOtherQualityIsMissingOrNoMedia) {
+  server.serve("/text.mp4", {.body = std::string(5000, 'x')});
+  ASSERT_TRUE(viewing.play(kHead + entry("", 90, 30)) && heard.await(1017));
+  size_t failures = 0;
+  for (const char* path : {"/missing.mp4", "/text.mp4"}) {
+    session.switchDataSource(server.url(path).c_str(), {});
+    ASSERT_TRUE(heard.await(1022, ++failures)) << path;
+    EXPECT_TRUE(heard.await(2000, heard.count(2000) + 1));
+  }
+  session.seekTo(29'000);
+  EXPECT_TRUE(heard.await(1019));
+  EXPECT_EQ(heard.count(1022), failures);
+}
+
+TEST_F(RealSession, ResumesTheMovieWhereTheBreakStoppedIt) {
+  const std::string ads = kHead + entry("MID_AD", 40, 2) + entry("MID_AD", 50, 2);
+  ASSERT_TRUE(viewing.play(kHead + entry("", 90, 30)) && heard.await(2000, 2));
+  session.setMidADDataSource(ads.c_str(), {});
+  session.prepareMidAD();
+  session.playMidADConfirm(0, 0);
+  ASSERT_TRUE(heard.await(1017, 2));
+  ASSERT_TRUE(waitUntil([&] { return viewing.pictures().back().height == 90; }));
+  EXPECT_THAT(heightsShown(), ElementsAre(90, 40, 50, 90));
+  auto pictures = viewing.pictures();
+  std::erase_if(pictures, [](auto& picture) { return picture.height != 90; });
+  for (size_t i = 1; i < pictures.size(); ++i)
+    EXPECT_NEAR(pictures[i].timeMs, pictures[i - 1].timeMs, 1900);
+}
+
+TEST_F(RealSession, GoesOnAtTheLastOfManySeeks) {
+  ASSERT_TRUE(viewing.play(kHead + entry("", 90, 30)) && heard.await(1017));
+  for (int i = 0; i < 20; ++i) {
+    session.seekTo(i == 19 ? 20'000 : i * 7 % 15 * 1000);
+    std::this_thread::sleep_for(std::chrono::milliseconds(i * 7));
+  }
+  ASSERT_TRUE(heard.await(4));
+  EXPECT_TRUE(waitUntil(
+      [&] {
+        const auto positions = heard.all(2000);
+        return !positions.empty() && positions.back().ext1 > 20'000;
+      },
+      std::chrono::seconds(15)));
+}
+
+TEST_F(RealSession, EndsATextThatIsNoFilmWithAnError) {
+  viewing.open("no playlist");
+  EXPECT_TRUE(waitUntil([&] { return !heard.order({1006, 1007, 1111}).empty(); }));
+}
+
+TEST_F(RealSession, IsStoppedAtAnyMomentWithoutGrowing) {
+  const auto entries = [](const char* folder) {
+    return std::distance(std::filesystem::directory_iterator(folder), {});
+  };
+  const std::string playlist = kHead + entry("PRE_AD", 40, 2) + entry("", 90, 2);
+  ASSERT_TRUE(viewing.play(playlist) && heard.await(1017));
+  const auto threads = entries("/proc/self/task");
+  const std::jthread asker([&](std::stop_token stop) {
+    for (int64_t ms = 0; !stop.stop_requested();
+         std::this_thread::sleep_for(std::chrono::milliseconds(3))) {
+      session.getCurrentPosition(ms);
+      session.getVideoWidth();
+      session.getPlayerInfoByKey(ZPLAYER_INFO_KEY_ALL);
+    }
+  });
+  std::mt19937 random(1);
+  for (int i = 0; i < 30; ++i) {
+    session.stop(true);
+    viewing.open(playlist);
+    std::this_thread::sleep_for(std::chrono::milliseconds(random() % 60));
+    session.start();
+    if (i % 3 == 0) session.skipAd(-1);
+    std::this_thread::sleep_for(std::chrono::milliseconds(random() % 60));
+  }
+  session.stop(true);
+  EXPECT_TRUE(waitUntil([&] { return entries("/proc/self/task") <= threads; }));
+  session.release();
+}
+
+}  // namespace
+}  // namespace MirvoPlayerNS

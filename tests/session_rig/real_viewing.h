@@ -1,0 +1,42 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "player/session/controller/mirvo_player.h"
+#include "tests/session_rig/recording_listener.h"
+
+namespace rig {
+
+// A session on the real facade and network cache, with a window that remembers its pictures.
+class RealViewing {
+ public:
+  struct Picture {
+    int64_t shownUs;  // steady clock
+    int64_t timeMs;
+    int height;
+  };
+
+  RealViewing();
+
+  // Sets the source and begins to prepare it.
+  void open(const std::string& source);
+  // Opens it, and starts it once it is prepared.
+  [[nodiscard]] bool play(const std::string& source);
+  std::vector<Picture> pictures() const;
+
+ private:
+  static void onRender(void* self, int event, void* record);
+
+  mutable std::mutex mLock;
+  std::vector<Picture> mPictures;
+
+ public:
+  // Last, so that the session goes before its window.
+  const std::shared_ptr<RecordingListener> heard = std::make_shared<RecordingListener>();
+  MirvoPlayerNS::MirvoPlayer session;
+};
+
+}  // namespace rig
