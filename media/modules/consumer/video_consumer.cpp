@@ -278,7 +278,9 @@ void CModuleHALVideoConsumer::DumpPicture() {
 }
 
 int32_t CModuleHALVideoConsumer::Render(int32_t announcedFrame) {
-  const int32_t result = mpOutput->OutputBuffer(mCurBuffer);
+  // A snapshot player has the movie's window too.
+  const bool unseen = mpEnv->GetPlaybackFlags() & EFLAG_PLAYBACK_SNAPSHOT;
+  const int32_t result = unseen ? ME_OK : mpOutput->OutputBuffer(mCurBuffer);
   if (++mRenderedFrames == announcedFrame) {
     NotifyEngine(SMsg(MSG_FRAME_NOTIFY));
     ZudLogPrint(LOG_ERROR, kTag, "consumer post MSG_FRAME_NOTIFY pts(%ld)", mCurBuffer.pts);
