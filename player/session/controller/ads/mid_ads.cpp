@@ -104,6 +104,8 @@ int MirvoPlayer::playMidADConfirm(int videoTime, int adTime) {
 int MirvoPlayer::startBreak() {
   const Item& ad = mMidADItems.front();
   const int id = ad.playerid;
+  // First, or one more of its pictures would come between the advertisement's.
+  mCorvaPlayer->pause(mMovieId);
   int result = mCorvaPlayer->activeDataSource(id);
   if (result != PLAYER_OK) {
     logTagged("activeDataSource(%d) failed %d", id, result);
@@ -118,12 +120,12 @@ int MirvoPlayer::startBreak() {
   if (mMidAd.mMidADFirstMode) mState = MIRVOPLAYER_STATE_STARTED;
   if (result != PLAYER_OK) {
     logTagged("MidAD start failed");
-    if (mMidAd.mMidADFirstMode) startPlayer(mCurPlayerId = mMovieId);
+    mCurPlayerId = mMovieId;
+    if (mState != MIRVOPLAYER_STATE_PAUSED) startPlayer(mMovieId);
     activateShown();
     resetMidADItems();
     return result;
   }
-  mCorvaPlayer->pause(mMovieId);
   if (mLoading.mIsLoading) buffering_end(mMovieId);
   mMidAd.isPlayingMidAD = true;
   mCurPlayerId = id;
