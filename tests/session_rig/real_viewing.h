@@ -10,6 +10,11 @@
 
 namespace rig {
 
+// The lines before the entries, for a movie of this length.
+inline std::string playlistHead(int seconds) {
+  return "#PLSEXTM3U\n#EXT-X-TARGETDURATION:" + std::to_string(seconds * 1000) + "\n";
+}
+
 // A session on the real facade and network cache, with a window that remembers its pictures.
 class RealViewing {
  public:

@@ -13,10 +13,9 @@
 namespace MirvoPlayerNS {
 namespace {
 
+using rig::playlistHead;
 using support::waitUntil;
 using testing::ElementsAre;
-
-const std::string kHead = "#PLSEXTM3U\n";
 
 // Each item has its own height, which tells it from the others on screen.
 class RealSession : public testing::Test {
@@ -52,7 +51,7 @@ class RealSession : public testing::Test {
 };
 
 TEST_F(RealSession, PlaysTwoAdsAndAMovieOfTwoSlices) {
-  ASSERT_TRUE(viewing.play(kHead + entry("PRE_AD", 40, 2) + entry("PRE_AD", 50, 2) +
+  ASSERT_TRUE(viewing.play(playlistHead(4) + entry("PRE_AD", 40, 2) + entry("PRE_AD", 50, 2) +
                            entry("", 90, 2) + entry("", 90, 2)));
   ASSERT_TRUE(heard.await(1019));
   EXPECT_THAT(heard.order({50004, 1000, 1012, 1001, 1018, 1019}),
@@ -61,11 +60,13 @@ TEST_F(RealSession, PlaysTwoAdsAndAMovieOfTwoSlices) {
   EXPECT_THAT(heightsShown(), ElementsAre(40, 50, 90));
   EXPECT_TRUE(std::ranges::is_sorted(heard.all(1040), std::greater{}, &Para::ext1));
   EXPECT_TRUE(std::ranges::is_sorted(heard.all(2000), {}, &Para::ext1));
+  EXPECT_GT(heard.count(1040), 2u);
+  EXPECT_GT(heard.count(2000), 0u);
   EXPECT_GT(viewing.pictures().back().timeMs, 3000);
 }
 
 TEST_F(RealSession, GoesFromTheFirstSliceIntoTheMovieWithOneStart) {
-  ASSERT_TRUE(viewing.play(kHead + entry("FIRST_SLICE", 40, 2) + entry("", 90, 4)));
+  ASSERT_TRUE(viewing.play(playlistHead(4) + entry("FIRST_SLICE", 40, 2) + entry("", 90, 4)));
   ASSERT_TRUE(heard.await(1019));
   EXPECT_THAT(heard.order({1017, 90000}), ElementsAre(1017, 90000));
   EXPECT_THAT(heightsShown(), ElementsAre(40, 90));
@@ -74,8 +75,8 @@ TEST_F(RealSession, GoesFromTheFirstSliceIntoTheMovieWithOneStart) {
 }
 
 TEST_F(RealSession, SwitchesQualityWhereTheMovieStands) {
-  const std::string better = kHead + entry("", 180, 30);
-  ASSERT_TRUE(viewing.play(kHead + entry("", 90, 30)) && heard.await(1017));
+  const std::string better = playlistHead(30) + entry("", 180, 30);
+  ASSERT_TRUE(viewing.play(playlistHead(30) + entry("", 90, 30)) && heard.await(1017));
   ASSERT_EQ(session.switchDataSource(better.c_str(), {}), 0);
   ASSERT_TRUE(heard.await(1021));
   ASSERT_THAT(heightsShown(), ElementsAre(90, 180));
@@ -87,7 +88,7 @@ TEST_F(RealSession, SwitchesQualityWhereTheMovieStands) {
 
 TEST_F(RealSession, PlaysOnWhenTheOtherQualityIsMissingOrNoMedia) {
   server.serve("/text.mp4", {.body = std::string(5000, 'x')});
-  ASSERT_TRUE(viewing.play(kHead + entry("", 90, 30)) && heard.await(1017));
+  ASSERT_TRUE(viewing.play(playlistHead(30) + entry("", 90, 30)) && heard.await(1017));
   size_t failures = 0;
   for (const char* path : {"/missing.mp4", "/text.mp4"}) {
     session.switchDataSource(server.url(path).c_str(), {});
@@ -100,8 +101,8 @@ TEST_F(RealSession, PlaysOnWhenTheOtherQualityIsMissingOrNoMedia) {
 }
 
 TEST_F(RealSession, ResumesTheMovieWhereTheBreakStoppedIt) {
-  const std::string ads = kHead + entry("MID_AD", 40, 2) + entry("MID_AD", 50, 2);
-  ASSERT_TRUE(viewing.play(kHead + entry("", 90, 30)) && heard.await(2000, 2));
+  const std::string ads = playlistHead(0) + entry("MID_AD", 40, 2) + entry("MID_AD", 50, 2);
+  ASSERT_TRUE(viewing.play(playlistHead(30) + entry("", 90, 30)) && heard.await(2000, 2));
   session.setMidADDataSource(ads.c_str(), {});
   session.prepareMidAD();
   session.playMidADConfirm(0, 0);
@@ -115,7 +116,7 @@ TEST_F(RealSession, ResumesTheMovieWhereTheBreakStoppedIt) {
 }
 
 TEST_F(RealSession, GoesOnAtTheLastOfManySeeks) {
-  ASSERT_TRUE(viewing.play(kHead + entry("", 90, 30)) && heard.await(1017));
+  ASSERT_TRUE(viewing.play(playlistHead(30) + entry("", 90, 30)) && heard.await(1017));
   for (int i = 0; i < 20; ++i) {
     session.seekTo(i == 19 ? 20'000 : i * 7 % 15 * 1000);
     std::this_thread::sleep_for(std::chrono::milliseconds(i * 7));
@@ -129,6 +130,15 @@ TEST_F(RealSession, GoesOnAtTheLastOfManySeeks) {
       std::chrono::seconds(15)));
 }
 
+TEST_F(RealSession, KeepsASnapshotPlayerOutOfTheWindow) {
+  const std::string other = url(40, 2);
+  ASSERT_TRUE(viewing.play(playlistHead(30) + entry("", 90, 30)) && heard.await(1017));
+  ASSERT_EQ(session.screenShotMultiFramesBegin("/clip", 64, 36, other.c_str(), 0, 1000, 1), 0);
+  ASSERT_TRUE(heard.await(2000, 3));
+  EXPECT_EQ(heard.count(3005), 0u);
+  EXPECT_THAT(heightsShown(), ElementsAre(90));
+}
+
 TEST_F(RealSession, EndsATextThatIsNoFilmWithAnError) {
   viewing.open("no playlist");
   EXPECT_TRUE(waitUntil([&] { return !heard.order({1006, 1007, 1111}).empty(); }));
@@ -138,7 +148,7 @@ TEST_F(RealSession, IsStoppedAtAnyMomentWithoutGrowing) {
   const auto entries = [](const char* folder) {
     return std::distance(std::filesystem::directory_iterator(folder), {});
   };
-  const std::string playlist = kHead + entry("PRE_AD", 40, 2) + entry("", 90, 2);
+  const std::string playlist = playlistHead(2) + entry("PRE_AD", 40, 2) + entry("", 90, 2);
   ASSERT_TRUE(viewing.play(playlist) && heard.await(1017));
   const auto threads = entries("/proc/self/task");
   const std::jthread asker([&](std::stop_token stop) {

@@ -1,0 +1,105 @@
+#include "tools/measure_session/measure.h"
+
+#include <malloc.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <csignal>
+#include <fstream>
+#include <iostream>
+#include <thread>
+
+#include "common/osal/clock_time.h"
+#include "tests/session_rig/real_viewing.h"
+#include "tests/support/wait_until.h"
+
+namespace {
+
+using namespace MirvoPlayerNS;
+
+constexpr int kViewings = 50;
+
+void need(bool happened, const char* what) {
+  if (happened) return;
+  std::cerr << "did not come: " << what << std::endl;
+  std::_Exit(1);
+}
+
+// Pages that the allocator only keeps for later are not the session's.
+double residentMegabytes() {
+  malloc_trim(0);
+  double pages = 0;
+  std::ifstream("/proc/self/statm") >> pages >> pages;
+  return pages * static_cast<double>(sysconf(_SC_PAGESIZE)) / (1 << 20);
+}
+
+std::string playlist(const std::string& url, int seconds) {
+  return rig::playlistHead(seconds) + "#EXTINF:" + std::to_string(seconds) + "\n" + url + "\n";
+}
+
+// The microseconds from the source to its first picture.
+int64_t begin(rig::RealViewing& viewing, const std::string& text) {
+  viewing.heard->clear();
+  const size_t shown = viewing.pictures().size();
+  const int64_t start = SteadyUs();
+  need(viewing.play(text) && viewing.heard->await(MEDIA_INFO_VIDEO_START), "the start");
+  need(viewing.heard->await(MEDIA_INFO_CURRENT_POSITION_UPDATE), "a position");
+  return viewing.pictures().at(shown).shownUs - start;
+}
+
+void measureSwitch(rig::RealViewing& viewing, const std::string& from, const std::string& to) {
+  begin(viewing, from);
+  const int height = viewing.pictures().back().height;
+  viewing.session.switchDataSource(to.c_str(), {});
+  need(viewing.heard->await(MEDIA_INFO_SWITCH_FINISH), "the switch");
+  std::this_thread::sleep_for(std::chrono::seconds(1));
+  const auto pictures = viewing.pictures();
+  const auto first = std::ranges::find_if(pictures, [&](auto& p) { return p.height != height; });
+  need(first != pictures.end(), "the other quality");
+  int64_t gapUs = 0;
+  for (auto picture = first; picture != pictures.end(); ++picture) {
+    gapUs = std::max(gapUs, picture->shownUs - picture[-1].shownUs);
+  }
+  std::cout << "switch_gap_ms " << gapUs / 1000 << "\nswitch_jump_ms "
+            << first->timeMs - first[-1].timeMs << '\n';
+}
+
+}  // namespace
+
+void measureSession(const std::string& low, const std::string& high, int seconds) {
+  rig::RealViewing viewing;
+  for (int i = 1; i <= kViewings; ++i) {
+    const int64_t startUs = begin(viewing, playlist(low, seconds));
+    viewing.session.stop(false);
+    if (i == 1)
+      std::cout << "first_picture_s " << startUs / 1e6 << "\nmemory_first_mb "
+                << residentMegabytes() << '\n';
+  }
+  std::cout << "memory_last_mb " << residentMegabytes() << '\n';
+  measureSwitch(viewing, playlist(low, seconds), playlist(high, seconds));
+}
+
+void proveStalls(const std::string& url, int seconds, int server) {
+  constexpr std::chrono::seconds kLimit{120};
+  rig::RealViewing viewing;
+  auto& heard = *viewing.heard;
+  const auto stallUntil = [&](const std::set<int>& codes) {
+    heard.clear();
+    kill(server, SIGSTOP);
+    const bool came = support::waitUntil([&] { return !heard.order(codes).empty(); }, kLimit);
+    kill(server, SIGCONT);
+    return came;
+  };
+  const std::set<int> errors = {MEDIA_INFO_LOADING_TIMEOUT, MEDIA_INFO_PLAYING_NET_ERROR,
+                                MEDIA_INFO_MOVIE_HTTP_ERROR};
+  // Attempts that are long enough for the first stall.
+  heard.switches = {{"cdn_timeout", "10,10"}, {"cdn_read_timeout", "10"}};
+  begin(viewing, playlist(url, seconds));
+  need(stallUntil({MEDIA_LOADING_TIME_10}), "the long loading");
+  need(heard.count(MirvoPlayerNS::MEDIA_INFO_BUFFERING_START) == 1, "one start of the loading");
+  need(heard.await(MirvoPlayerNS::MEDIA_INFO_BUFFERING_END), "the end of the loading");
+  need(heard.order(errors).empty(), "the film without an error");
+  std::cout << "a stall of ten seconds: 1003, 503, 1004" << std::endl;
+  need(stallUntil(errors), "an error");
+  std::cout << "a stall for good: " << heard.order(errors).front() << std::endl;
+}

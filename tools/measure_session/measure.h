@@ -1,0 +1,8 @@
+#pragma once
+
+#include <string>
+
+// Plays one film, given by its address in two qualities. Prints one "name value" a line.
+void measureSession(const std::string& low, const std::string& high, int seconds);
+// Stops the server's process while the film plays: for a while, then until the session gives up.
+void proveStalls(const std::string& url, int seconds, int server);
