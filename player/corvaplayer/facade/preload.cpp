@@ -1,6 +1,8 @@
 // Loading ahead of playback, with a player and without one.
 
 #include "media/player_types/parcel.h"
+#include "media/streams/extractor/hls_extractor.h"
+#include "media/streams/setup/register_all.h"
 #include "player/corvaplayer/facade/corva_player.h"
 #include "player/corvaplayer/facade/events/instance_pool.h"
 
@@ -97,7 +99,13 @@ int32_t CorvaPlayer::preloadInstance(PlayerInstance& record, const Param* param,
   return PLAYER_OK;
 }
 
-// There is no adaptive extractor yet that could hold such a context.
-int32_t CorvaPlayer::addHlsPreloadContext(const char*, int64_t) { return ME_NOT_SUPPORTED; }
-int32_t CorvaPlayer::closeHlsPreloadContext(const char*) { return ME_NOT_SUPPORTED; }
-int32_t CorvaPlayer::closeAllHlsPreloadContexts() { return ME_NOT_SUPPORTED; }
+int32_t CorvaPlayer::addHlsPreloadContext(const char* path, int64_t startMs) {
+  streams::av_register_all();
+  return HlsExtractor::addPreloadContext(path, startMs);
+}
+
+int32_t CorvaPlayer::closeHlsPreloadContext(const char* path) {
+  return HlsExtractor::closePreloadContext(path);
+}
+
+int32_t CorvaPlayer::closeAllHlsPreloadContexts() { return HlsExtractor::closeAllPreloadContext(); }
