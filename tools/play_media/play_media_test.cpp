@@ -426,6 +426,28 @@ TEST_F(PlayMedia, AServerThatDiesEndsTheStreamWithAnErrorCode) {
   }
 }
 
+TEST_F(PlayMedia, TheAdaptiveExtractorShowsEveryPictureAndTellsWhyItCannot) {
+  const std::string film = mediaFile({.more = "-g 25 -sc_threshold 0"});
+  FFmpeg("-i " + film + " -c copy -f hls -hls_time 1 s.m3u8");
+  support::HttpServer server;
+  for (const std::string name : {"s0.ts", "s1.ts", "s2.ts"})
+    server.serve("/" + name, support::HttpReply{.file = mFolder / name});
+  server.serve("/l.m3u8", {.body = "#EXTM3U\n#EXTINF:1,\ns0.ts\n#EXTINF:1,\ns1.ts\n"
+                                   "#EXT-X-DISCONTINUITY\n#EXTINF:1,\ns2.ts\n#EXT-X-ENDLIST\n"});
+  const Lines all = SumsByFFmpeg(film);
+  ExpectPlays({"--adaptive", "--frames", "frames", server.url("/l.m3u8")});
+  EXPECT_EQ(ReadPictures().sums, all);
+  EXPECT_TRUE(std::ranges::is_sorted(ReadPictures().times));
+
+  ExpectPlays({"--adaptive", "--frames", "frames", "--from", "2", "--at", "2.4", "seek:0",
+               server.url("/l.m3u8")});
+  const Lines shown = ReadPictures().sums;
+  ASSERT_GT(shown.size(), all.size());
+  EXPECT_THAT(Lines(all.begin() + 40, all.begin() + 51), Contains(shown[0]));
+  EXPECT_EQ(Lines(shown.end() - all.size(), shown.end()), all);
+  ExpectFails({"--adaptive", server.url("/missing.m3u8")}, "");
+}
+
 TEST_F(PlayMedia, ShowsThePicturesOfStreamsInOrderAndSeeksInThem) {
   const std::string film = mediaFile({.more = "-g 25 -sc_threshold 0"});
   FFmpeg("-i " + film + " -c copy -f hls -hls_time 1 -hls_playlist_type vod film.m3u8");

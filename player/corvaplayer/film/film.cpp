@@ -135,7 +135,9 @@ FilmFacts ReadFilmFacts(const Film& film) {
     return {};
   const FormatContextPtr input(opened);
   if (ZudFormatFindStreamInfo(input.get()) < 0) return {};
-  FilmFacts facts{FilmTime(std::max<int64_t>(input->start_time, 0) / (AV_TIME_BASE / 1000))};
+  // The adaptive extractor counts from 0, whatever the stream's own stamps are.
+  const int64_t start = film.adaptive ? 0 : std::max<int64_t>(input->start_time, 0);
+  FilmFacts facts{FilmTime(start / (AV_TIME_BASE / 1000))};
   for (const AVStream* stream : std::span(input->streams, input->nb_streams)) {
     if (facts.sampleRate == 0) facts.sampleRate = stream->codecpar->sample_rate;
   }
