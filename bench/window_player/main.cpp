@@ -30,10 +30,10 @@ void addMovingOverlay(QWidget& window) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  const WithoutSoundCard silence;  // the application's end releases the session
   const QApplication application(argc, argv);
   const QString mode = QApplication::arguments().value(2);
   ZudLogSetOutput(0);
-  const WithoutSoundCard silence;
   QWidget window;
   window.resize(1280, 720);
   MXCorePlayer player;

@@ -8,6 +8,7 @@
 #include "common/osal/zud_log.h"
 #include "player/playercore/queueplayer/queue_player.h"
 #include "player/playercore/support/host.h"
+#include "player/playercore/unit/unit_pool.h"
 
 namespace support {
 namespace {
@@ -62,6 +63,14 @@ PlayerRig::PlayerRig()
   player.view()->setParent(&window);
   player.view()->setGeometry(window.rect());
   window.show();
+}
+
+PlayerRig::~PlayerRig() {
+  player.deinit();
+  const auto& pool = MXCoreSoftwarePlayerUnitPool::unitPool();
+  if (!QTest::qWaitFor([&] { return pool.unitCount() == 0; }, kPatienceMs)) {
+    qFatal("a session is not released");
+  }
 }
 
 std::string PlayerRig::newPath(const std::string& extension) {

@@ -36,6 +36,8 @@ MediaOptions filmOf(const std::string& colour, int seconds, QSize size = {320, 1
 class PlayerRig {
  public:
   PlayerRig();
+  // Waits until the sessions are released, which happens in the background.
+  ~PlayerRig();
 
   // Each has an address of its own, which no cache has seen.
   MXCoreURLItems serve(const MediaOptions& film);

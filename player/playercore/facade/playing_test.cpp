@@ -9,7 +9,6 @@
 #include "common/osal/subtitle_fonts.h"
 #include "common/osal/whole_file.h"
 #include "player/playercore/contracts/scheme_player.h"
-#include "player/playercore/unit/unit_pool.h"
 #include "player/playercore/views/surface_kind.h"
 #include "tests/player_rig/player_rig.h"
 #include "tests/qt_main/test_window.h"
@@ -317,9 +316,7 @@ void playAtRandom(int rounds) {
 
 // MIRVO_ROUNDS asks for more rounds.
 TEST(NativeSchemeAtRandom, PlaysSeeksSwitchesAndStopsLeaveNothingBehind) {
-  const auto isAtRest = [] { return MXCoreSoftwarePlayerUnitPool::unitPool().unitCount() == 0; };
   playAtRandom(4);  // starts what lives as long as the process
-  ASSERT_TRUE(runUntil(isAtRest));
   const qsizetype threads = entriesOf("/proc/self/task");
   const qsizetype files = entriesOf("/proc/self/fd");
 
@@ -328,7 +325,6 @@ TEST(NativeSchemeAtRandom, PlaysSeeksSwitchesAndStopsLeaveNothingBehind) {
     const RemoteSwitches switches({{"player_new_core", QVariantMap{{"call_async", async}}}});
     playAtRandom(rounds / 2 + async);
   }
-  ASSERT_TRUE(runUntil(isAtRest));
   constexpr int kIdle = 3;  // threads and connections that pools may keep
   EXPECT_TRUE(runUntil([&] { return entriesOf("/proc/self/task") <= threads + kIdle; }));
   EXPECT_TRUE(runUntil([&] { return entriesOf("/proc/self/fd") <= files + kIdle; }));

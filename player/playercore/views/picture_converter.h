@@ -6,6 +6,7 @@
 
 #include "media/component/hal/render_events.h"
 
+class PixelBuffer;
 struct SwsContext;
 
 // Pictures don't tell their colour matrix. Those above 576 rows all but always have HD's, BT.709.
@@ -27,7 +28,9 @@ class PictureConverter {
 
   bool prepare(QSize from, QSize to);
 
-  std::unique_ptr<SwsContext, FreeScaler> mScaler;
+  std::unique_ptr<SwsContext, FreeScaler> mScaler;  // none when the size stays
+  std::shared_ptr<PixelBuffer> mScaled;
+  std::unique_ptr<SwsContext, FreeScaler> mColourer;
   QSize mFrom;
   QSize mTo;
 };

@@ -82,7 +82,7 @@ class Surfaces : public testing::TestWithParam<SurfaceKind> {
     if (GetParam() == SurfaceKind::kOpenGL) GTEST_SKIP() << "the driver's threads are not followed";
 #endif
     setVideoSurfaceKind(GetParam());
-    window.resize(640, 480);
+    window.resize(641, 481);
     prepareWindowForVideo(&window);
     window.show();
     ASSERT_TRUE(QTest::qWaitForWindowExposed(&window, 30'000));
@@ -125,9 +125,9 @@ TEST_P(Surfaces, PicturesHaveTheirTrueColoursAndShape) {
     QSize size;
     double pixelAspect;
     QRect place;
-  } cases[] = {{{641, 361}, 1, {0, 60, 640, 360}},
-               {{1920, 1080}, 1, {0, 60, 640, 360}},
-               {{720, 576}, 0.8, {80, 0, 480, 480}}};
+  } cases[] = {{{641, 361}, 1, {0, 60, 641, 361}},
+               {{1920, 1080}, 1, {0, 60, 641, 361}},
+               {{720, 576}, 0.8, {80, 0, 481, 481}}};
   for (const auto& c : cases) {
     Bars bars(c.size);
     bars.frame.pixelAspect = c.pixelAspect;
