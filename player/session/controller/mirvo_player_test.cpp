@@ -152,6 +152,18 @@ TEST_F(Session, ResumesTheMovieWithIdZeroAfterAFailedBreak) {
   EXPECT_TRUE(positionsGoOn("movie"));
 }
 
+TEST_F(Session, StartsTheMovieWhenABreakThatCameFirstFails) {
+  session.setMidADDataSource((kHead + entry("MID_AD", "silent")).c_str(), {});
+  open(kMovie);
+  session.prepareMidAD();
+  ASSERT_TRUE(heard->await(1000));
+  fail("silent", 11010);
+  ASSERT_TRUE(heard->await(2201));
+  session.skipAd(-1);
+  EXPECT_TRUE(core->source("movie").playing);
+  EXPECT_TRUE(positionsGoOn("movie"));
+}
+
 TEST_F(Session, ContinuesABreakThroughABackupAd) {
   play(kMovie);
   playBreak(entry("MID_AD", "first") + entry("MID_AD", "second"));
@@ -183,7 +195,7 @@ TEST_F(Session, MakesTheViewersSeekOnTheMovieWhenASwitchFails) {
   fail("silent", 11300);
   ASSERT_TRUE(heard->await(1022));
   EXPECT_EQ(heard->all(1022)[0].str, "isSuccess=0;errorCode=11300;");
-  EXPECT_THAT(core->source("movie").seeks, ElementsAre(5000));
+  EXPECT_TRUE(waitUntil([&] { return core->source("movie").seeks == std::vector{5000}; }));
   EXPECT_EQ(core->sourceCount(), 1u);
 }
 

@@ -112,6 +112,8 @@ int MirvoPlayer::skipAd(int count) {
   int next = isAd && count != -1 ? itemAfterAd(id) : mMovieId;
   if (count == -1 && kindOf(id) == kItemPreAd && !mPreVipADItems.empty())
     next = mPreVipADItems.front().playerid;
+  // A break that comes first is on screen before it is confirmed, and may have failed there.
+  if (kindOf(id) == kItemMidAd) mMidAd.isPlayingMidAD = true;
   resetBackupADItem();
   mADCurPosUpdateEvent.cancel();
   mCorvaPlayer->pause(id);
