@@ -40,6 +40,7 @@ class RealSession : public testing::Test {
     return heights;
   }
 
+  support::ScopedVariable noLoudspeaker{"SDL_AUDIODRIVER", "dummy"};
   support::TempHome home;
   support::HttpServer server{"127.0.0.2"};
   rig::RealViewing viewing;
@@ -79,6 +80,7 @@ TEST_F(RealSession, SwitchesQualityWhereTheMovieStands) {
   ASSERT_TRUE(viewing.play(playlistHead(30) + entry("", 90, 30)) && heard.await(1017));
   ASSERT_EQ(session.switchDataSource(better.c_str(), {}), 0);
   ASSERT_TRUE(heard.await(1021));
+  ASSERT_TRUE(waitUntil([&] { return viewing.pictures().back().height == 180; }));
   ASSERT_THAT(heightsShown(), ElementsAre(90, 180));
   const auto pictures = viewing.pictures();
   const auto first = std::ranges::find(pictures, 180, &rig::RealViewing::Picture::height);
