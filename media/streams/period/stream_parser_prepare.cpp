@@ -144,6 +144,7 @@ int32_t CFFmpegStreamParser::InitFFMpegContext(const Surroundings& around, Findi
     return ME_FAILED;
   if (const int32_t error = mbPreInitialized ? ME_OK : OpenAndProbe(around, &found->times))
     return error;
+  if (IsInterrupted()) return AVERROR_EXIT;  // a probe that was cut short may lack a stream
   DumpFFMpegFileInfo(mpFormat.get());
 
   found->catalog = std::make_shared<StreamCatalog>(around.config, kTag);

@@ -60,6 +60,7 @@ int32_t HlsExtractor::runDownloadingWork(const Segment& segment, int64_t startMs
 }
 
 void HlsExtractor::postRunDownloadingWork(const Segment& segment) {
+  mbSeekDone = false;  // the work of an earlier seek may have set it meanwhile
   AMessage items;
   items.setInt32("index", segment.number - GetMediaSequence());
   items.setInt64("session", ++mWorkSession);
@@ -102,17 +103,18 @@ int32_t HlsExtractor::startPeriodSource(const sp<CPeriodSource>& source, bool fi
   const auto parser =
       CFFmpegStreamParser::Create(source, this, describes ? PARSER_FIRST : PARSER_FOLLOWING);
   ConfigureParser(*parser, source->GetFirstSegment(), describes);
+  if (first) ReplaceParser(parser);  // whoever hears that it is ready reads at once
   // Without waiting: the probe of a short segment needs the next one, which this thread hands over.
   const int32_t result = parser->Open(true);
   ZudLogPrint(LOG_INFO, kHlsTag, "%s %ssourceId:%d,source:%p,parser:%p, ret:%d", __func__,
               first ? "first " : "", source->GetId(), Address(source), Address(parser), result);
   if (result != ME_OK) {
     parser->Close();
+    if (first) ReplaceParser(nullptr);
     return HLS_PERIOD_FAILED;
   }
   if (first) {
     mReadingSeqNumber = source->GetFirstSegment();
-    ReplaceParser(parser);
   } else {
     SetStreamParser(source->GetId(), parser);
     pushPeriodSource(source);
@@ -132,6 +134,7 @@ void HlsExtractor::ConfigureParser(CFFmpegStreamParser& parser, int32_t number, 
 
 // The parser may be gone, and another stand at its address.
 void HlsExtractor::onParserFailed(const CFFmpegStreamParser* parser) {
+  if (mbSeekInterrupts) return;  // that seek replaces whatever has failed
   if (parser == mpStreamParser.get() && mpStreamParser->HasFailed()) {
     ZudLogPrint(LOG_ERROR, kHlsTag, "startPeriodSource(first):Close failed mpStreamParser [%p].",
                 Address(parser));
