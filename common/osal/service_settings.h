@@ -148,6 +148,11 @@ inline constexpr ServiceKey kPaymentAuthorisationHost{"payment_authorisation_hos
 // The application store that offers the client, and the client's number there.
 inline constexpr ServiceKey kStoreHost{"store_host"};
 inline constexpr ServiceKey kStoreNumber{"store_number"};
+// Names the client to the passport in links that sign a browser in.
+inline constexpr ServiceKey kPassportPartnerId{"passport_partner_id", "20190304QRT052614"};
+// Shown in the Contact window, unless empty.
+inline constexpr ServiceKey kContactPhone{"contact_phone"};
+inline constexpr ServiceKey kContactEmail{"contact_email"};
 // What the network doctor pings and looks up; nothing when empty.
 inline constexpr ServiceKey kCdnEdgeHost{"cdn_edge_host"};
 inline constexpr ServiceKey kCdnDiagnosisDomain{"cdn_diagnosis_domain"};

@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr ServiceKey kPartnerId{"passport_partner_id", "20190304QRT052614"};
-
 QStringList serviceDomains() {
   const QStringList domains =
       serviceKey(service_keys::kServiceDomains).remove(' ').split(',', Qt::SkipEmptyParts);
@@ -65,7 +63,7 @@ QString UserManager::getCrossUrl(const QString& url) const {
   if (url.isNull() || mCrossLogin.authCode.isNull()) return url;
   return QString("%1authCode=%2&callback=%3&pid=%4")
       .arg(serviceUrl(services::kPassport, "/cross.htm?"), escape(mCrossLogin.authCode),
-           escape(url), serviceKey(kPartnerId));
+           escape(url), serviceKey(service_keys::kPassportPartnerId));
 }
 
 bool UserManager::isMirvoUrl(const QString& url) {
