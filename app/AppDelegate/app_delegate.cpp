@@ -1,0 +1,164 @@
+#include "app/AppDelegate/app_delegate.h"
+
+#include <sys/eventfd.h>
+
+#include <QApplication>
+#include <QSocketNotifier>
+#include <QTimer>
+
+#include <csignal>
+#include <utility>
+
+#include "app/ComponentCenter/network/open_api_params.h"
+#include "app/ConfigCenter/prismo/online_config.h"
+#include "app/DB/database.h"
+#include "app/DB/realm_fetcher.h"
+#include "app/Launch/launch_items.h"
+#include "app/Launch/safe_mode.h"
+#include "app/MainCenter/menu/app_menu.h"
+#include "app/NUVNotification/commands.h"
+#include "app/NotificationHub/notification_hub.h"
+#include "app/UserCenter/session/user_manager.h"
+#include "app/ZlogExt/app_log/app_log.h"
+#include "sdk/kit/plist.h"
+#include "sdk/support/crash_report.h"
+#include "sdk/support/device.h"
+#include "sdk/support/trace_file.h"
+#include "sdk/values/safe_value.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr char kClassName[] = "AppDelegate";
+constexpr char kOpenFileEntrance[] = "openFile";
+constexpr auto kLongestQuitDelay = 3000ms;
+
+// A handler may do next to nothing, so it only wakes the event loop.
+void onEndingSignals(QObject* context, std::function<void()> action) {
+  static const int wakeUp = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+  auto* notifier = new QSocketNotifier(wakeUp, QSocketNotifier::Read, context);
+  QObject::connect(notifier, &QSocketNotifier::activated, context, [notifier, action] {
+    notifier->setEnabled(false);
+    action();
+  });
+  struct sigaction handling = {};
+  handling.sa_handler = [](int) { eventfd_write(wakeUp, 1); };
+  handling.sa_flags = SA_RESTART | SA_RESETHAND;  // A second one ends a process that hangs.
+  for (const int signal : {SIGTERM, SIGINT}) sigaction(signal, &handling, nullptr);
+}
+
+}  // namespace
+
+int AppDelegate::run(const QStringList& files) {
+  const auto outcome = mInstance.claim(files, [this](const QStringList& brought) {
+    if (brought.isEmpty()) applicationShouldHandleReopen();
+    for (const QString& file : brought) applicationOpenFile(file);
+  });
+  if (outcome == SingleInstance::Outcome::kHandedOver) return EXIT_SUCCESS;
+  if (outcome == SingleInstance::Outcome::kNoAnswer) {
+    qWarning("Mirvo runs already, but does not answer");
+    return EXIT_FAILURE;
+  }
+
+  listenToDesktop();
+  AppMenuDelegate::sharedInstance();
+  applicationWillFinishLaunching();
+  for (const QString& file : files) applicationOpenFile(file);
+  applicationDidFinishLaunching();
+  const int status = QApplication::exec();
+  applicationWillTerminate();
+  return status;
+}
+
+void AppDelegate::listenToDesktop() {
+  QApplication::setQuitOnLastWindowClosed(false);
+  qApp->installEventFilter(this);
+  onEndingSignals(this, [this] { terminate(); });
+  connect(qApp, &QApplication::applicationStateChanged, this, [this](Qt::ApplicationState state) {
+    if (state == Qt::ApplicationActive) applicationWillBecomeActive();
+  });
+}
+
+bool AppDelegate::eventFilter(QObject* object, QEvent* event) {
+  if (object != qApp || event->type() != QEvent::Quit) return false;
+  terminate();
+  return true;
+}
+
+void AppDelegate::applicationDidFinishLaunching() {
+  NUVSafeModeHelper* guard = NUVSafeModeHelper::sharedInstance();
+  guard->addRecord();
+  if (guard->continuousCrashed()) removeDBFile();
+  CorvaHAAdapter::initWithAppKey(serviceKey(service_keys::kApplicationKey),
+                                 QString::fromStdString(SystemInfor::appVersion()),
+                                 OpenapiSecret::clientPid(), {}, {});
+  safe_applicationForLauncher();
+  dbSetup();
+  if (appEntrance == kOpenFileEntrance) {
+    qInfo("start:%s", kOpenFileEntrance);
+  } else {
+    NUVNotification::syncPostNotify(commands::kShowMainWindow);
+  }
+  AppLog::step(kClassName, "applicationDidFinishLaunching:");
+}
+
+void AppDelegate::safe_applicationForLauncher() {
+  DQZAppLauncher* launcher = DQZAppLauncher::sharedInstance();
+  launcher->itemClasses = launchItemClasses();
+  launcher->setAppConfiguration(std::make_unique<DQZAppConfiguration>(), {});
+  launcher->setLaunchItemsConfig(kit::readPlist(":/LaunchConfig.plist").toMap());
+  launcher->completionBlock = [] { NUVSafeModeHelper::sharedInstance()->cleanAllRecords(); };
+  launcher->appDidFinishLaunching();
+}
+
+void AppDelegate::dbSetup() {
+  NUVRealmFetcher::sharedInstance()->setup();
+  NUVRealmFetcher::sharedInstance()->cleanInvalidLocalRecords();
+}
+
+void AppDelegate::removeDBFile() { db::removeDatabaseFiles(); }
+
+void AppDelegate::applicationOpenFile(const QString& file) {
+  appEntrance = kOpenFileEntrance;
+  const QString path = file.startsWith("file://") ? QUrl(file).toLocalFile() : file;
+  NUVNotification::asyncPostNotify(commands::kPlayLocalVideo,
+                                   QVariantMap{{command_keys::kFilepath, path}});
+}
+
+void AppDelegate::applicationShouldHandleReopen() {
+  NUVNotification::asyncPostNotify(commands::kShowWindow);
+  AppLog::step(kClassName, "applicationShouldHandleReopen:hasVisibleWindows:");
+}
+
+void AppDelegate::applicationWillBecomeActive() {
+  UserManager::sharedInstance()->refreshToken();
+  qInfo("applicationWillBecomeActive");
+}
+
+void AppDelegate::terminate() {
+  if (std::exchange(mTerminating, true)) return;
+  const std::chrono::milliseconds delay = applicationShouldTerminate();
+  QTimer::singleShot(delay, this, [delay] {
+    if (delay > 0ms)
+      qInfo("%s：applicationShouldTerminate: %d", kClassName, static_cast<int>(delay.count()));
+    QApplication::exit();
+  });
+}
+
+std::chrono::milliseconds AppDelegate::applicationShouldTerminate() {
+  mInstance.stopListening();
+  NUVSafeModeHelper::sharedInstance()->cleanAllRecords();
+  NUVNotificationCenter::sharedInstance()->destructor();
+  CrashReportInterface4OC::uninstallCrashReport();
+  AppLog::step(kClassName, "applicationShouldTerminate:");
+  const QVariant switches = PrismoOnlineConfig::shareInstance()->configWithKey("mvmac_interface");
+  return std::clamp(MVHD_intValueForKey(switches, "terminateDelayTime") * 1ms, 0ms,
+                    kLongestQuitDelay);
+}
+
+void AppDelegate::applicationWillTerminate() {
+  // The pages must go before the web engine, which goes with the application object.
+  NUVNotificationCenter::sharedInstance()->releaseManagers();
+  AppLog::step(kClassName, "applicationWillTerminate:");
+}

@@ -1,0 +1,145 @@
+#include "app/MainCenter/main_window/main_window.h"
+
+#include <QApplication>
+#include <QScreen>
+
+#include "app/ComponentCenter/controls/theme.h"
+#include "app/ComponentCenter/settings/data_manager.h"
+#include "app/MainCenter/main_window/main_view.h"
+#include "app/MainCenter/main_window/top_bar.h"
+#include "app/ZlogExt/app_log/app_log.h"
+#include "app/kit/pin_layout.h"
+#include "sdk/values/safe_value.h"
+
+using namespace settings_keys;
+
+namespace {
+
+constexpr QSize kMinimumSize(1072, 670);
+constexpr QSize kSmallSize(1160, 685);
+constexpr QSize kLargeSize(1256, 785);  // on a screen larger than the next
+constexpr QSize kSmallScreen(1280, 800);
+constexpr int kPanelHeight = 22;
+constexpr QRect kButtonsFrame(10, 22, 60, 18);
+
+// Nothing unless both are numbers.
+std::optional<QPoint> savedPair(const char* firstKey, const char* secondKey) {
+  const QVariant first = THDataManager::sharedManager()->exportWithObjectForKey(firstKey);
+  const QVariant second = THDataManager::sharedManager()->exportWithObjectForKey(secondKey);
+  if (!isNumber(first) || !isNumber(second)) return std::nullopt;
+  return QPoint(MVHD_asInt(first), MVHD_asInt(second));
+}
+
+}  // namespace
+
+MainWndController::MainWndController()
+    : mWindow(std::make_unique<QWidget>(nullptr, Qt::FramelessWindowHint)),
+      mMainVC(new MainViewController(window())),
+      mButtonContainer(new NUVWindowButtonContainer(window())) {
+  windowDidLoad();
+}
+
+MainWndController::~MainWndController() { mWindow->removeEventFilter(this); }
+
+void MainWndController::windowDidLoad() {
+  mWindow->setWindowTitle("Mirvo");  // for the desktop's list of windows
+  mWindow->installEventFilter(this);
+  mMainVC->setBackgroundColor(MVColorManager::sharedManager()->mainBackgroundColor());
+  mMainVC->topContentView->backView->delegate = this;
+  (new kit::PinLayout(window()))->pin(mMainVC).fill();
+  repositionWindowButton();
+  new ResizeEdges(window());
+  AppLog::step("MainWndController", "windowDidLoad");
+}
+
+void MainWndController::repositionWindowButton() {
+  mButtonContainer->setGeometry(kButtonsFrame);
+  connect(mButtonContainer->closeButtonView, &QAbstractButton::clicked, this,
+          &MainWndController::closeThisWindow);
+  connect(mButtonContainer->miniaturizeButtonView, &QAbstractButton::clicked, window(),
+          &QWidget::showMinimized);
+  connect(mButtonContainer->zoomButtonView, &QAbstractButton::clicked, this, [this] {
+    mWindow->isMaximized() || mWindow->isFullScreen() ? mWindow->showNormal()
+                                                      : mWindow->showMaximized();
+  });
+}
+
+bool MainWndController::eventFilter(QObject*, QEvent* event) {
+  if (event->type() != QEvent::Close) return false;
+  event->ignore();
+  closeThisWindow();
+  return true;
+}
+
+QString MainWndController::currenPage() const { return mMainVC->currentPage(); }
+
+void MainWndController::showMainPageWindow() {
+  mWindow->setWindowState(mWindow->windowState() & ~Qt::WindowMinimized);
+  mWindow->show();
+  mWindow->raise();
+  mWindow->activateWindow();
+  AppLog::step("MainWndController", "showMainPageWindow");
+}
+
+void MainWndController::closeThisWindow() {
+  saveMainWindowSize();
+  mWindow->hide();
+  AppLog::step("MainWndController", "closeThisWindow");
+}
+
+void MainWndController::closeAndRelaseWindowController() {
+  saveMainWindowSize();
+  mMainVC->closeAndRelaseViewController();
+  mWindow->hide();
+}
+
+void MainWndController::saveMainWindowSize() const {
+  const QScreen* screen = QApplication::primaryScreen();
+  if (mWindow->isFullScreen() || mWindow->isMaximized() ||
+      mWindow->size() == screen->availableSize())
+    return;
+  const QRectF frame = kit::flipped(mWindow->geometry(), screen->size().height());
+  THDataManager* settings = THDataManager::sharedManager();
+  settings->importWithObject(frame.width(), MainWndWidth);
+  settings->importWithObject(frame.height(), MainWndHeight);
+  settings->importWithObject(frame.x(), MainWndX);
+  settings->importWithObject(frame.y(), MainWndY);
+}
+
+void MainWndController::backViewMouseDown(int clickCount) {
+  if (clickCount == 2) mWindow->setWindowState(mWindow->windowState() ^ Qt::WindowFullScreen);
+}
+
+MainWndController* MainWindowManager::mainWC() {
+  if (!mMainWC) {
+    mMainWC = std::make_unique<MainWndController>();
+    initWindow();
+  }
+  return mMainWC.get();
+}
+
+void MainWindowManager::initWindow() {
+  const QScreen* screen = QApplication::primaryScreen();
+  QRect frame = firstFrame(screen->size(), screen->availableSize());
+  // A place on a screen that has gone: without a frame there would be no way to fetch the window.
+  if (!frame.intersects(screen->virtualGeometry())) frame.moveCenter(screen->geometry().center());
+  mMainWC->window()->setMinimumSize(kMinimumSize);
+  mMainWC->window()->setGeometry(frame);
+}
+
+QRect MainWindowManager::firstFrame(const QSize& screen, const QSize& visible) {
+  const bool isLarge =
+      screen.width() > kSmallScreen.width() && screen.height() > kSmallScreen.height();
+  QSize size = isLarge ? kLargeSize : kSmallSize;
+  if (const auto saved = savedPair(MainWndWidth, MainWndHeight)) size = {saved->x(), saved->y()};
+
+  // From the screen's lower left corner.
+  QPointF origin(
+      (visible.width() - size.width()) / 2.0,
+      screen.height() - visible.height() - kPanelHeight + (visible.height() - size.height()) / 2.0);
+  const QPoint saved = savedPair(MainWndX, MainWndY).value_or(QPoint());
+  if (saved.x() != 0 && saved.y() != 0 && saved.x() <= screen.width() &&
+      saved.y() <= screen.height())
+    origin = saved;
+  return kit::flipped(QRectF(origin.toPoint(), size), screen.height());
+}

@@ -1,0 +1,151 @@
+#include "app/MainCenter/main_window/top_bar.h"
+
+#include <QBoxLayout>
+
+#include "app/ComponentCenter/containers/image_views.h"
+#include "app/ComponentCenter/controls/buttons.h"
+#include "app/ComponentCenter/controls/theme.h"
+#include "app/ComponentCenter/tabs/channel_buttons.h"
+#include "app/MainCenter/main_window/window_chrome.h"
+#include "app/UserCenter/login_windows/user_card.h"
+#include "app/kit/images.h"
+#include "app/kit/pin_layout.h"
+
+namespace {
+
+constexpr int kLogoLeft = 92;
+constexpr int kSearchWidth = 360;
+constexpr int kSearchRadius = 10;
+constexpr int kButtonSize = 32;
+constexpr int kButtonGap = 12;
+constexpr int kVipIconSize = 18;
+constexpr int kLoginTextWidth = 40;
+constexpr char kLoginTitle[] = "登录";
+
+void setImages(MyCustomButton* button, const QPixmap& image) {
+  button->setNormalImage(image);
+  button->setCoverImage(image);
+  button->setHighLightedImage(image);
+}
+
+}  // namespace
+
+TopBar::TopBar(QWidget* parent)
+    : MVView(parent),
+      backView(new MVBackView(this)),
+      logoLabel(new ImageTextFiled(this)),
+      searchBackingView(new MVView(this)),
+      searchField(new MVInputField(searchBackingView)),
+      searchButton(new ChannelButton(searchBackingView)),
+      subscirbeButton(new ChannelButton(this)),
+      downloadButton(new ChannelButton(this)),
+      playRecord(new MyCustomButton(this)),
+      refreshButton(new MyCustomButton(this)),
+      loginedButton(new MyCustomButton(this)),
+      vipIconImageView(new QLabel(this)),
+      loginTextButton(new MVButton(this)),
+      menuButton(new MyCustomButton(this)) {
+  const MVColorManager* colors = MVColorManager::sharedManager();
+  setBackgroundColor(colors->searchBackgroundColor());  // shows as the line under the bar
+  backView->backGroundColor = colors->mainBackgroundColor();
+  logoLabel->setBackImage(kit::image("mirvoLogo"));
+  logoLabel->setFixedSize(logoLabel->backImage().deviceIndependentSize().toSize());
+  logoLabel->setAttribute(Qt::WA_TransparentForMouseEvents);
+  dressButtons();
+  dressSearch();
+  layOut();
+  showGuest();
+}
+
+void TopBar::dressButtons() {
+  const struct {
+    MyCustomButton* button;
+    const char* image;
+    const char* toolTip;
+  } looks[] = {
+      {searchButton, "searchBtn", "搜索"},     {subscirbeButton, "subscribeBtn", "订阅"},
+      {downloadButton, "downloadBtn", "下载"}, {playRecord, "playRecordBtn", "记录"},
+      {refreshButton, "refreshBtn", "刷新"},   {loginedButton, "userLoginBtn", kLoginTitle},
+      {menuButton, "menuBtn", "菜单"}};
+  for (const auto& look : looks) {
+    setImages(look.button, kit::image(look.image));
+    look.button->setToolTip(look.toolTip);
+    look.button->setFixedSize(kButtonSize, kButtonSize);
+    look.button->setCursor(Qt::PointingHandCursor);
+  }
+  searchButton->bindId = "search";
+  subscirbeButton->bindId = "subsribe";
+  downloadButton->bindId = "download";
+
+  const MVColorManager* colors = MVColorManager::sharedManager();
+  loginTextButton->setTitle(kLoginTitle);
+  loginTextButton->setOverCursor(QCursor(Qt::PointingHandCursor));
+  loginTextButton->setNormalColor(colors->channelNormalTitleColor());
+  loginTextButton->setHoverColor(colors->channelSelectedTitleColor());
+  vipIconImageView->setScaledContents(true);
+}
+
+void TopBar::dressSearch() {
+  const MVColorManager* colors = MVColorManager::sharedManager();
+  searchBackingView->setBackgroundColor(colors->searchBackgroundColor());
+  searchBackingView->setCornerRadius(kSearchRadius);
+  searchField->setFrame(false);
+  searchField->setAutoFillBackground(false);
+  searchField->setFont(NUVFontManeger::sharedInstance()->fontPingfangRegular12());
+  searchField->setPlaceholderText("搜索电影、剧集、综艺");
+
+  auto* row = new QHBoxLayout(searchBackingView);
+  row->setContentsMargins(14, 0, 4, 0);
+  row->addWidget(searchField);
+  row->addWidget(searchButton);
+}
+
+void TopBar::layOut() {
+  using kit::Edge;
+  auto* pins = new kit::PinLayout(this);
+  pins->pin(backView).left().top().right().bottom(1);
+  pins->pin(logoLabel).left(kLogoLeft).centerY();
+  pins->pin(searchBackingView).center().width(kSearchWidth).height(kButtonSize);
+
+  pins->pin(menuButton).right(kButtonGap).centerY();
+  pins->pin(loginTextButton)
+      .to(Edge::Right, menuButton, Edge::Left, -kButtonGap / 2)
+      .centerY()
+      .width(kLoginTextWidth)
+      .height(kButtonSize);
+  pins->pin(vipIconImageView)
+      .to(Edge::Left, loginTextButton, Edge::Left, kButtonGap / 2)
+      .centerY()
+      .width(kVipIconSize)
+      .height(kVipIconSize);
+  pins->pin(loginedButton).to(Edge::Right, loginTextButton, Edge::Left).centerY();
+  const QWidget* next = loginedButton;
+  for (QWidget* button :
+       QList<QWidget*>{refreshButton, playRecord, downloadButton, subscirbeButton}) {
+    pins->pin(button).to(Edge::Right, next, Edge::Left, -kButtonGap).centerY();
+    next = button;
+  }
+}
+
+void TopBar::showUser(const QString& name, const QUrl& avatar, const QUrl& vipIcon) {
+  mPictureLoads = std::make_unique<QObject>();
+  if (!name.isEmpty()) loginTextButton->setToolTip(Qt::convertFromPlainText(name));
+  loginTextButton->hide();
+  loginedButton->setToolTip({});
+  vipIconImageView->setVisible(vipIcon.isValid());
+  kit::loadImage(vipIcon, mPictureLoads.get(), [this](const QImage& picture, const QByteArray&) {
+    vipIconImageView->setPixmap(QPixmap::fromImage(picture));
+  });
+  kit::loadImage(avatar, mPictureLoads.get(), [this](const QImage& picture, const QByteArray&) {
+    if (!picture.isNull()) setImages(loginedButton, roundAvatar(picture, kButtonSize));
+  });
+}
+
+void TopBar::showGuest() {
+  mPictureLoads.reset();
+  loginTextButton->setToolTip(kLoginTitle);
+  loginedButton->setToolTip(kLoginTitle);
+  loginTextButton->show();
+  vipIconImageView->hide();
+  setImages(loginedButton, kit::image("userLoginBtn"));
+}

@@ -1,0 +1,126 @@
+#include "app/NotificationHub/notification_hub.h"
+
+#include <QFileInfo>
+
+#include "app/MainCenter/main_window/main_window.h"
+#include "app/NUVNotification/commands.h"
+#include "app/UserCenter/session/user_manager.h"
+#include "app/ZlogExt/app_log/app_log.h"
+#include "app/plain_player/plain_player.h"
+#include "sdk/tracking/tracking.h"
+#include "sdk/values/safe_value.h"
+
+using namespace command_keys;
+
+namespace {
+
+constexpr char kClassName[] = "NUVNotificationCenter";
+constexpr QSize kPlayWindowSize(1280, 720);
+
+}  // namespace
+
+NUVNotificationCenter* NUVNotificationCenter::sharedInstance() {
+  static auto* hub = new NUVNotificationCenter;
+  return hub;
+}
+
+NUVNotificationCenter::NUVNotificationCenter() {
+  using Self = NUVNotificationCenter;
+  const std::pair<const char*, void (Self::*)(const QVariant&)> handlers[] = {
+      {commands::kShowMainWindow, &Self::showMainWindowNotificationAction},
+      {commands::kShowWindow, &Self::showWindowNotificationAction},
+      {commands::kPlayVideo, &Self::playVideoNotificationAction},
+      {commands::kPlayLocalVideo, &Self::playLoaclVideoNotificationAction},
+      {commands::kDownloadVideo, &Self::downloadVideoNotificationAction},
+      {commands::kGoWebBrowser, &Self::goWebBrowserNotificationAction},
+      {commands::kUserStatusRefresh, &Self::userStatusDidRefresh},
+      {commands::kLogout, &Self::logoutNotificationAction}};
+  for (const auto& [name, action] : handlers) {
+    kit::Notifications::observe(name, this, [this, handler = action](const QVariant& param) {
+      if (!mQuitting) (this->*handler)(param);
+    });
+  }
+}
+
+NUVNotificationCenter::~NUVNotificationCenter() = default;
+
+void NUVNotificationCenter::destructor() {
+  mQuitting = true;
+  if (mMainwindowManager) mMainwindowManager->destructor();
+  delete mPlayWindow;
+}
+
+void NUVNotificationCenter::releaseManagers() { mMainwindowManager.reset(); }
+
+void NUVNotificationCenter::showMainWindowNotificationAction(const QVariant&) {
+  if (!mMainwindowManager) mMainwindowManager = std::make_unique<MainWindowManager>();
+  mMainwindowManager->showWindow();
+}
+
+void NUVNotificationCenter::showWindowNotificationAction(const QVariant& param) {
+  if (showPlayWindow()) return qInfo("show play window");
+  showMainWindowNotificationAction(param);
+}
+
+QVariantMap NUVNotificationCenter::vvSource(QVariantMap request) const {
+  if (isPresent(request.value(kVvSource))) return request;
+  MVHD_safeSetObject(request, mMainwindowManager ? mMainwindowManager->currenPage() : "mac_other",
+                     kVvSource);
+  request[kSpmCnt] = "a2h68.playpage";
+  return request;
+}
+
+void NUVNotificationCenter::playVideoNotificationAction(const QVariant& param) {
+  const QVariantMap request = vvSource(param.toMap());
+  qWarning("The service's video %s can't be played yet", qUtf8Printable(request[kVid].toString()));
+}
+
+void NUVNotificationCenter::playLoaclVideoNotificationAction(const QVariant& param) {
+  const QString path = MVHD_stringValueForKey(param, kFilepath);
+  if (path.isNull()) return;
+  openLocal(path);
+  NUVNotification::asyncPostNotify(commands::kUpdateLocalPlayRecord,
+                                   QVariantMap{{kFilepathUrl, QUrl::fromLocalFile(path)}});
+}
+
+void NUVNotificationCenter::downloadVideoNotificationAction(const QVariant& param) {
+  if (param.isValid()) qWarning("Videos can't be downloaded yet");
+}
+
+void NUVNotificationCenter::goWebBrowserNotificationAction(const QVariant& param) {
+  const QString url = MVHD_stringValueForKey(param, kUrl);
+  if (!url.isNull()) UserManager::goMirvoUrl(url, true);
+}
+
+void NUVNotificationCenter::userStatusDidRefresh(const QVariant& param) {
+  if (!param.toMap().isEmpty()) {
+    ZTAnalytics::getInstance()->updateUserAccount(MVHD_stringValueForKey(param, kNick),
+                                                  MVHD_stringValueForKey(param, kUserId));
+  }
+  AppLog::step(kClassName, "userStatusDidRefresh:");
+}
+
+// A web page posts the command without signing out. The hub is its first observer, so the others
+// find a guest.
+void NUVNotificationCenter::logoutNotificationAction(const QVariant&) {
+  if (UserManager::sharedInstance()->is_login) UserManager::reSet();
+  ZTAnalytics::getInstance()->updateUserAccount({}, {});
+  AppLog::step(kClassName, "logoutNotificationAction:");
+}
+
+bool NUVNotificationCenter::showPlayWindow() {
+  if (!mPlayWindow) return false;
+  mPlayWindow->show();
+  mPlayWindow->raise();
+  mPlayWindow->activateWindow();
+  return true;
+}
+
+void NUVNotificationCenter::openLocal(const QString& path) {
+  delete mPlayWindow;
+  mPlayWindow = new PlainPlayer({path});
+  mPlayWindow->setAttribute(Qt::WA_DeleteOnClose);
+  mPlayWindow->setWindowTitle(QFileInfo(path).fileName());
+  mPlayWindow->resize(kPlayWindowSize);
+  showPlayWindow();
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <QObject>
+#include <QPointer>
+#include <QVariantMap>
+
+#include <memory>
+
+class MainWindowManager;
+class QWidget;
+
+// Carries out the commands for the main window, playback, downloads, the browser and user tracking,
+// and owns the managers that this takes. Main thread only.
+class NUVNotificationCenter : public QObject {
+ public:
+  static NUVNotificationCenter* sharedInstance();
+
+  // At the quit: ends the managers' work, and ignores all commands from then on.
+  void destructor();
+  // Once no event loop runs any more, as a modal window's may still have them on its stack.
+  void releaseManagers();
+
+  // The request with the page that it comes from, unless it names one.
+  QVariantMap vvSource(QVariantMap request) const;
+  // Null until the main window is first asked for.
+  MainWindowManager* mainwindowManager() const { return mMainwindowManager.get(); }
+
+ private:
+  NUVNotificationCenter();
+  ~NUVNotificationCenter() override;
+
+  void showMainWindowNotificationAction(const QVariant&);
+  void showWindowNotificationAction(const QVariant&);
+  void playVideoNotificationAction(const QVariant& param);
+  void playLoaclVideoNotificationAction(const QVariant& param);
+  void downloadVideoNotificationAction(const QVariant& param);
+  void goWebBrowserNotificationAction(const QVariant& param);
+  void userStatusDidRefresh(const QVariant& param);
+  void logoutNotificationAction(const QVariant&);
+
+  bool showPlayWindow();
+  void openLocal(const QString& path);
+
+  std::unique_ptr<MainWindowManager> mMainwindowManager;
+  QPointer<QWidget> mPlayWindow;  // deletes itself when it is closed
+  bool mQuitting = false;
+};
