@@ -78,9 +78,9 @@ void TopBar::dressButtons() {
   downloadButton->bindId = "download";
 
   const MVColorManager* colors = MVColorManager::sharedManager();
-  loginTextButton->setTitle(kLoginTitle);
   loginTextButton->setOverCursor(QCursor(Qt::PointingHandCursor));
   loginTextButton->setNormalColor(colors->channelNormalTitleColor());
+  loginTextButton->setTitle(kLoginTitle);
   loginTextButton->setHoverColor(colors->channelSelectedTitleColor());
   vipIconImageView->setScaledContents(true);
 }

@@ -81,9 +81,9 @@ void NUVSearchBox::initUI() {
   setCornerRadius(kCornerRadius);
 
   auto* clear = new MVButton(mHistoryContentView);
-  clear->setTitle("清空");
   clear->setFont(NUVFontManeger::sharedInstance()->fontPingfangRegular12());
   clear->setNormalColor(colors->searchTextColor());
+  clear->setTitle("清空");
   clear->setHoverColor(colors->channelSelectedTitleColor());
   clear->setFocusPolicy(Qt::NoFocus);
   connect(clear, &QAbstractButton::clicked, this, &NUVSearchBox::clearSearchHistory);

@@ -18,8 +18,8 @@
 
 namespace {
 
-constexpr int kCardWidth = 280;
-constexpr QMargins kCardMargins(16, 20, 16, 12);
+constexpr int kCardWidth = 208;
+constexpr QMargins kCardMargins(6, 20, 6, 12);
 constexpr int kCardRadius = 8;
 constexpr int kAvatarSize = 64;
 constexpr int kBadgeSize = 18;
@@ -54,6 +54,7 @@ UserInfoViewController::UserInfoViewController(QWidget* parent) : MVView(parent)
   setCornerRadius(kCardRadius);
   auto* exptimeLabel = new QLabel(expiryText(user->mmid, user->vipExptime), this);
   exptimeLabel->setAlignment(Qt::AlignCenter);
+  exptimeLabel->setFont(NUVFontManeger::sharedInstance()->fontPingfangRegular12());
   exptimeLabel->setHidden(exptimeLabel->text().isEmpty());
 
   auto* column = new QVBoxLayout(this);
@@ -107,8 +108,8 @@ QLayout* UserInfoViewController::makeButtons() {
   auto* row = new QHBoxLayout;
   for (const auto& [title, action] : actions) {
     auto* button = new MVButton(this);
-    button->setTitle(title);
     button->setNormalColor(MVColorManager::sharedManager()->moduleSubtitleColor());
+    button->setTitle(title);
     button->setHoverColor(MVColorManager::sharedManager()->channelSelectedTitleColor());
     button->setOverCursor(QCursor(Qt::PointingHandCursor));
     button->setFixedHeight(kButtonHeight);
