@@ -1,0 +1,54 @@
+#include "app/MainCenter/floating_page/floating_page.h"
+
+#include "app/ComponentCenter/web/web_view.h"
+#include "app/UserCenter/session/user_manager.h"
+#include "tests/qt_main/test_window.h"
+#include "tests/support/http_server.h"
+#include "tests/support/temp_folder.h"
+
+namespace {
+
+using support::runUntil;
+
+support::HttpReply pageWith(const std::string& script) {
+  return {.body = "<script>" + script + "</script>", .headers = {"Content-Type: text/html"}};
+}
+
+TEST(FloatingPage, ObeysItsOwnPageButNotOneThatALinkLeadsTo) {
+  support::HttpServer own;
+  support::HttpServer foreign("127.0.0.2");
+  own.serve("/", pageWith("external.execute('flag', 'own')"));
+  // Calls arrive in order, so the last page shows that the first call has been judged.
+  foreign.serve("/", pageWith("external.execute('flag', 'foreign'); open('/next', 'named')"));
+  foreign.serve("/next", pageWith("document.title = 'last'"));
+  QStringList calls;
+  const auto note = [&](const QString& url) { calls.append(url); };
+  WebFloatingViewController page(
+      {[&](const QString& flag, const QString& text) { note(flag + '|' + text); }, note, note,
+       note});
+
+  page.loadURL(QUrl(own.url("/").c_str()));
+  ASSERT_TRUE(runUntil([&] { return !calls.isEmpty(); }));
+  page.flaoatWebView()->page()->runJavaScript(("location = '" + foreign.url("/") + "'").c_str());
+  ASSERT_TRUE(runUntil([&] { return page.flaoatWebView()->title() == "last"; }));
+  EXPECT_EQ(calls, QStringList{"flag|own"});
+}
+
+TEST(FloatingPage, SendsTheLoginUntilTheViewerSignsOut) {
+  support::HttpServer server;
+  const support::ScopedVariable address("MIRVO_SERVICE", server.url(""));
+  server.serve("/", pageWith("document.title = location.search + document.cookie"));
+  UserManager::sharedInstance()->user_info.stoken = "planted";
+  UserManager::loadCooike();
+  WebFloatingViewController page({});
+  const auto cookiesAt = [&](const std::string& query) {
+    page.loadURL(QUrl(server.url("/" + query).c_str()));
+    EXPECT_TRUE(runUntil([&] { return page.flaoatWebView()->title().startsWith(query.c_str()); }));
+    return page.flaoatWebView()->title();
+  };
+  EXPECT_TRUE(cookiesAt("?1").contains("P_sck=planted"));
+  UserManager::reSet();
+  EXPECT_FALSE(cookiesAt("?2").contains("planted"));
+}
+
+}  // namespace

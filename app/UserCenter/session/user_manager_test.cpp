@@ -1,0 +1,51 @@
+#include "app/UserCenter/session/user_manager.h"
+
+#include "app/ComponentCenter/network/open_api_plugin.h"
+#include "app/ComponentCenter/settings/data_manager.h"
+#include "service/local_service.h"
+#include "tests/qt_main/test_window.h"
+#include "tests/support/temp_folder.h"
+
+namespace {
+
+TEST(UserManager, AnswersThatArriveAfterTheLogoutBringNothingBack) {
+  service::LocalService service;
+  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
+  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
+                                              VNAFNetworking2Plugin::kRequestType);
+  const auto ann = service.viewers().signIn("Ann", true);
+  UserManager* user = UserManager::sharedInstance();
+  UserManager::requestLoginToken({{"stoken", ann.stoken().c_str()},
+                                  {"ptoken", ann.ptoken().c_str()},
+                                  {"mvtk", ann.mvtk().c_str()}},
+                                 nullptr, nullptr);
+  ASSERT_TRUE(support::runUntil([&] { return user->isPowerVip(); }));
+  EXPECT_EQ(user->access_my_info.name, "Ann");
+
+  // The link's answer is held back, so that the verification's has come before it.
+  service.script("mirvo.user.authorize.genauth.code", {.delay = std::chrono::milliseconds(500)});
+  const QString page = QString::fromStdString(service.baseAddress()) + "/i/1";
+  QString opened;
+  user->refreshToken();
+  UserManager::mirvoUrl(page, true, [&](const QString& url) { opened = url; });
+  UserManager::reSet();
+  ASSERT_TRUE(support::runUntil([&] { return !opened.isNull(); }));
+  EXPECT_EQ(opened, page);
+  EXPECT_EQ(user->user_info.stoken + user->user_info.mvtk, "");
+  EXPECT_EQ(THDataManager::sharedManager()->exportWithObjectForKey("user_mvtk").toString(), "");
+  for (const http::Cookie& cookie : http::allCookies()) EXPECT_FALSE(cookie.name.startsWith("P_"));
+}
+
+TEST(UserManager, OnlyTheServicesOwnHostsGetASignedInLink) {
+  const support::ScopedVariable address("MIRVO_SERVICE", "https://mirvo.test");
+  const std::pair<const char*, bool> cases[] = {{"https://mirvo.test/a", true},
+                                                {"http://V.Mirvo.TEST/", true},
+                                                {"https://notmirvo.test/", false},
+                                                {"https://mirvo.test.evil.test/", false},
+                                                {"https://evil.test/mirvo.test", false},
+                                                {"https://evil.test\\@mirvo.test/", false},
+                                                {"mirvo.test", false}};
+  for (const auto& [url, own] : cases) EXPECT_EQ(UserManager::isMirvoUrl(url), own) << url;
+}
+
+}  // namespace
