@@ -28,10 +28,16 @@ bool StartAudio() {
   return SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
 }
 
+// SDL keeps an error text for each thread that calls it, and frees it only for threads of its own.
+struct ThreadCleanup {
+  ~ThreadCleanup() { SDL_TLSCleanup(); }
+};
+
 }  // namespace
 
 std::unique_ptr<SoundCard> SoundCard::Open(int32_t sampleRate, Source source) {
   std::unique_ptr<SoundCard> card(new SoundCard(std::move(source)));
+  const ThreadCleanup cleanup;
   SDL_AudioSpec wanted{};
   wanted.freq = sampleRate;
   wanted.format = AUDIO_S16SYS;
