@@ -1,5 +1,7 @@
 #include "tests/session_rig/real_viewing.h"
 
+#include <algorithm>
+
 #include "common/osal/clock_time.h"
 #include "media/component/hal/render_events.h"
 #include "tests/support/temp_folder.h"
@@ -30,6 +32,17 @@ bool RealViewing::play(const std::string& source) {
 std::vector<RealViewing::Picture> RealViewing::pictures() const {
   const std::scoped_lock lock(mLock);
   return mPictures;
+}
+
+double RealViewing::secondsHeard() const {
+  const std::scoped_lock lock(mLock);
+  return mSecondsHeard;
+}
+
+void RealViewing::onSound(std::span<const int16_t> samples, int32_t sampleRate) {
+  const auto audible = std::ssize(samples) - std::ranges::count(samples, 0);
+  const std::scoped_lock lock(mLock);
+  mSecondsHeard += static_cast<double>(audible) / 2 / sampleRate;
 }
 
 void RealViewing::onRender(void* self, int event, void* record) {

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "media/platform/audio_queue.h"
 #include "player/session/controller/mirvo_player.h"
 #include "tests/session_rig/recording_listener.h"
 
@@ -31,12 +32,17 @@ class RealViewing {
   // Opens it, and starts it once it is prepared.
   [[nodiscard]] bool play(const std::string& source);
   std::vector<Picture> pictures() const;
+  // Of sound that was not silence. None reaches a sound card.
+  double secondsHeard() const;
 
  private:
   static void onRender(void* self, int event, void* record);
+  void onSound(std::span<const int16_t> samples, int32_t sampleRate);
 
   mutable std::mutex mLock;
   std::vector<Picture> mPictures;
+  double mSecondsHeard = 0;
+  WithoutSoundCard mSound{[this](auto samples, int32_t rate) { onSound(samples, rate); }};
 
  public:
   // Last, so that the session goes before its window.

@@ -40,7 +40,6 @@ class RealSession : public testing::Test {
     return heights;
   }
 
-  support::ScopedVariable noLoudspeaker{"SDL_AUDIODRIVER", "dummy"};
   support::TempHome home;
   support::HttpServer server{"127.0.0.2"};
   rig::RealViewing viewing;
@@ -52,6 +51,7 @@ class RealSession : public testing::Test {
 };
 
 TEST_F(RealSession, PlaysTwoAdsAndAMovieOfTwoSlices) {
+  session.setVolume(1);
   ASSERT_TRUE(viewing.play(playlistHead(4) + entry("PRE_AD", 40, 2) + entry("PRE_AD", 50, 2) +
                            entry("", 90, 2) + entry("", 90, 2)));
   ASSERT_TRUE(heard.await(1019));
@@ -61,6 +61,7 @@ TEST_F(RealSession, PlaysTwoAdsAndAMovieOfTwoSlices) {
   EXPECT_THAT(heightsShown(), ElementsAre(40, 50, 90));
   EXPECT_TRUE(std::ranges::is_sorted(heard.all(1040), std::greater{}, &Para::ext1));
   EXPECT_TRUE(std::ranges::is_sorted(heard.all(2000), {}, &Para::ext1));
+  EXPECT_GT(viewing.secondsHeard(), 6.2) << "of eight; the shortest item has two";
   EXPECT_GT(heard.count(1040), 2u);
   EXPECT_GT(heard.count(2000), 0u);
   EXPECT_GT(viewing.pictures().back().timeMs, 3000);
@@ -153,6 +154,7 @@ TEST_F(RealSession, IsStoppedAtAnyMomentWithoutGrowing) {
   const std::string playlist = playlistHead(2) + entry("PRE_AD", 40, 2) + entry("", 90, 2);
   ASSERT_TRUE(viewing.play(playlist) && heard.await(1017));
   const auto threads = entries("/proc/self/task");
+  const auto descriptors = entries("/proc/self/fd");
   const std::jthread asker([&](std::stop_token stop) {
     for (int64_t ms = 0; !stop.stop_requested();
          std::this_thread::sleep_for(std::chrono::milliseconds(3))) {
@@ -172,6 +174,8 @@ TEST_F(RealSession, IsStoppedAtAnyMomentWithoutGrowing) {
   }
   session.stop(true);
   EXPECT_TRUE(waitUntil([&] { return entries("/proc/self/task") <= threads; }));
+  // The cache keeps a few connections for later.
+  EXPECT_TRUE(waitUntil([&] { return entries("/proc/self/fd") <= descriptors + 12; }));
   session.release();
 }
 
