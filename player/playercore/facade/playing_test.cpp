@@ -116,6 +116,61 @@ TEST_P(BothSchemes, TheFeaturePlaysThoughItsPreRollIsMissing) {
   EXPECT_EQ(story(), "adStop 2, prepared, start 1, stop 100");
 }
 
+TEST_P(BothSchemes, AMissingMidRollResumesTheFeatureAndAMissingPostRollCompletesIt) {
+  play(itemOf(serve(filmOf("lime", 30))), GetParam());
+  ASSERT_TRUE(awaitPosition(2));
+  ASSERT_TRUE(player.addMidAdURLItems(missing()));
+  player.playMidAdFromVideoPlayedTime(player.currentTime(), 0);
+  ASSERT_TRUE(await("start 1", 2)) << story();
+  EXPECT_GE(player.startTime(), 2);
+  ASSERT_TRUE(player.addPostAdURLItems(missing()));
+  player.seekToTime(30);
+  ASSERT_TRUE(await("stop 100")) << story();
+  EXPECT_EQ(journal.only({"adStop", "stop"}),
+            isNative() ? "adStop 4, adStop 5, stop 100" : "adStop 4, stop 100");
+}
+
+TEST_P(BothSchemes, SkippingThePreRollAndTheFeatureLeadsToThePostRoll) {
+  const MXCoreURLItems postRoll = serve(filmOf("white", 2));
+  const auto item = itemOf(serve(filmOf("lime", 30)));
+  item->preAdURLs = serve(filmOf("red", 30));
+  play(item, GetParam());
+  ASSERT_TRUE(await("start 2"));
+  player.skipCurrentAd();
+  ASSERT_TRUE(await("start 1")) << story();
+  ASSERT_TRUE(player.addPostAdURLItems(postRoll));
+  player.seekToTime(30);
+  EXPECT_TRUE(awaitColour(Qt::white)) << story();
+  ASSERT_TRUE(await("stop 100")) << story();
+  EXPECT_EQ(story(), "prepared, start 2, start 1, start 5, stop 100");
+}
+
+TEST_P(BothSchemes, AChangeOfSchemeGoesOnAtTheSamePosition) {
+  if (kFollowsThreads) GTEST_SKIP();
+  const auto item = itemOf(serve(filmOf("lime", 30)));
+  item->startTime = 10;
+  play(item, GetParam());
+  ASSERT_TRUE(awaitPosition(12));
+  journal.positions.clear();
+  player.setScheme(isNative() ? kSchemePlatformPlayer : kSchemeSoftwareDecoding);
+  ASSERT_TRUE(await("start 1", 2)) << story();
+  EXPECT_TRUE(awaitColour(kLime));
+  ASSERT_TRUE(runUntil([&] { return !journal.positions.isEmpty(); }));
+  EXPECT_GE(journal.positions.first(), 12);
+  EXPECT_FALSE(player.isLoading());
+}
+
+TEST_F(NativeScheme, AQuickStartSliceLeadsIntoTheFeature) {
+  const auto item = itemOf(serve(filmOf("lime", 8)));
+  item->fastPlayUrl = serve(filmOf("red", 2)).first()->url;
+  play(item, kSchemeSoftwareDecoding);
+  ASSERT_TRUE(awaitColour(Qt::red)) << story();
+  ASSERT_TRUE(awaitColour(kLime)) << story();
+  ASSERT_TRUE(awaitPosition(4)) << story();
+  EXPECT_EQ(player.duration(), 8);
+  EXPECT_EQ(story(), "prepared, start 1");
+}
+
 TEST_P(BothSchemes, AMissingFeatureEndsWithOneStopAndTheNextOnePlays) {
   QList<uint64_t> codes;
   player.playWithItem(itemOf(missing()), GetParam(), kQualityHd2, true, false, false, {},
