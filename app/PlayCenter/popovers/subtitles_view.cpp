@@ -1,0 +1,138 @@
+#include "app/PlayCenter/popovers/subtitles_view.h"
+
+#include <QFileDialog>
+#include <QGridLayout>
+
+#include <cmath>
+
+#include "app/ComponentCenter/controls/image_button.h"
+#include "app/ComponentCenter/controls/text_views.h"
+#include "app/ComponentCenter/controls/theme.h"
+#include "app/PlayCenter/views/play_look.h"
+#include "app/kit/images.h"
+
+using namespace play_look;
+
+namespace {
+
+constexpr QSize kSize(272, 132);
+constexpr int kPadding = 16;
+constexpr QSize kAddSize(52, 22);
+constexpr QSize kStepSize(26, 22);
+constexpr int kDelayWidth = 64;
+
+constexpr double kStepsPerSecond = 10;
+constexpr double kLongestDelay = 99999;
+constexpr int kReportPauseMs = 500;
+
+}  // namespace
+
+NUVSubtitlesViewController::NUVSubtitlesViewController(QWidget* parent)
+    : MVView(parent),
+      mSubtitlesIndicateLabel(makeLabel(this, "", 13)),
+      mAddSubtitlesButton(makeOutlinedButton(this, "添加", [this] { addSubtitles(); })),
+      mSubtitleTextLabel(makeLabel(this, "字幕", 13)),
+      mSubtitleStatusLabel(makeLabel(this, "", 12, white(0.5))),
+      mSubtitlesSwitch(makeImageButton(this, "subtitles_off", {}, [this] { switchDidClick(); })),
+      mDelayTimeLabel(makeLabel(this, "字幕延迟", 13)),
+      mDelayMinorsButton(makeDelayButton("−", &NUVSubtitlesViewController::minorDelayTime)),
+      mDelayTextField(makeLabel(this, "", 12)),
+      mDelayPlusButton(makeDelayButton("+", &NUVSubtitlesViewController::plusDelayTime)) {
+  setBackgroundColor(kPanelGrey);
+  setFixedSize(kSize);
+  placeSubviews();
+  setUpOneShot(mLongPressTimer, kReportPauseMs, [this] { timerAction(); });
+}
+
+NUVButton* NUVSubtitlesViewController::makeDelayButton(
+    const QString& title, void (NUVSubtitlesViewController::*action)()) {
+  auto* button = new NUVButton(this);
+  button->setButtonType(NUVButton::ButtonType::MomentaryChange);
+  button->setTitle(title);
+  button->setTitleColor(white(0.7), InternalButtonCell::Normal);
+  button->setTitleColor(white(0.3), InternalButtonCell::Disabled);
+  button->setBackgroundColor(white(0.08));
+  button->setCornerRadius(4);
+  button->setFixedSize(kStepSize);
+  connect(button, &QAbstractButton::clicked, this, action);
+  return button;
+}
+
+void NUVSubtitlesViewController::placeSubviews() {
+  mAddSubtitlesButton->setFixedSize(kAddSize);
+  mDelayTextField->setFixedWidth(kDelayWidth);
+  mDelayTextField->setAlignment(Qt::AlignCenter);
+  const QList<QWidget*> rows[] = {
+      {mSubtitlesIndicateLabel, mAddSubtitlesButton},
+      {mSubtitleTextLabel, mSubtitleStatusLabel, mSubtitlesSwitch},
+      {mDelayTimeLabel, mDelayMinorsButton, mDelayTextField, mDelayPlusButton},
+  };
+  auto* column = new QVBoxLayout(this);
+  column->setContentsMargins(kPadding, kPadding / 2, kPadding, kPadding / 2);
+  for (const auto& widgets : rows) {
+    auto* row = new QHBoxLayout;
+    for (QWidget* widget : widgets)
+      row->addWidget(widget, widget == widgets.first(), Qt::AlignVCenter);
+    column->addLayout(row, 1);
+  }
+}
+
+void NUVSubtitlesViewController::showEvent(QShowEvent*) {
+  mLongPressTimer.stop();
+  updateDelayTimeUI();
+  updateUI();
+}
+
+void NUVSubtitlesViewController::updateUI() {
+  mSubtitlesSwitch->setNormalImage(kit::image(subtitleOn ? "subtitles_on" : "subtitles_off"));
+  mSubtitleStatusLabel->setText(subtitleOn ? "字幕已开启" : "字幕已关闭");
+
+  const bool hasFile = !subtitleName.isEmpty();
+  mSubtitlesIndicateLabel->setText(hasFile ? subtitleName : "点击添加选择字幕");
+  mSubtitlesIndicateLabel->setTextColor(white(hasFile ? 1 : 0.5));
+  mSubtitlesSwitch->setEnabled(hasFile);
+  mDelayMinorsButton->setEnabled(hasFile);
+  mDelayPlusButton->setEnabled(hasFile);
+  mDelayTextField->setTextColor(white(hasFile ? 0.5 : 0.3));
+  mSubtitleTextLabel->setTextColor(white(hasFile ? 1 : 0.3));
+  mDelayTimeLabel->setTextColor(white(hasFile ? 1 : 0.3));
+}
+
+void NUVSubtitlesViewController::updateDelayTimeUI() {
+  mDelayTextField->setText(QString::number(delayTime, 'f', 1) + "秒");
+}
+
+void NUVSubtitlesViewController::addSubtitles() {
+  auto* chooser = new QFileDialog(sheetWindow, "选择字幕", {}, "字幕 (*.ass *.ssa)");
+  chooser->setAttribute(Qt::WA_DeleteOnClose);
+  chooser->setFileMode(QFileDialog::ExistingFile);
+  // The popover closes meanwhile, and this panel may be gone when the choice comes.
+  connect(chooser, &QFileDialog::urlSelected, chooser,
+          [self = QPointer(this), report = subtitlesChangedClosure](const QUrl& url) {
+            if (self) {
+              self->subtitleName = url.fileName();
+              self->mSubtitlesIndicateLabel->setText(url.fileName());
+            }
+            if (report) report(url.toString(QUrl::FullyEncoded));
+          });
+  chooser->open();
+}
+
+void NUVSubtitlesViewController::switchDidClick() {
+  subtitleOn = !subtitleOn;
+  updateUI();
+  if (subtitlesSwitchChanged) subtitlesSwitchChanged(subtitleOn);
+}
+
+void NUVSubtitlesViewController::moveDelay(int steps) {
+  // Counted in whole steps, so that no error of rounding adds up.
+  const double delay = (std::round(delayTime * kStepsPerSecond) + steps) / kStepsPerSecond;
+  delayTime =
+      float(std::abs(delay) >= kLongestDelay + 1 ? std::copysign(kLongestDelay, delay) : delay);
+  updateDelayTimeUI();
+  mLongPressTimer.start();
+}
+
+void NUVSubtitlesViewController::timerAction() {
+  if (subtitlesDelayTimeChanged) subtitlesDelayTimeChanged(delayTime);
+}

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <QPointer>
+#include <QTimer>
+
+#include <functional>
+
+#include "app/ComponentCenter/controls/views.h"
+
+class MVImageButton;
+class MVTextField;
+class NUVButton;
+
+// Chooses a local film's subtitle file, switches it, and moves it in time. Set the state before it
+// is shown.
+class NUVSubtitlesViewController : public MVView {
+ public:
+  explicit NUVSubtitlesViewController(QWidget* parent = nullptr);
+
+  void addSubtitles();
+  void switchDidClick();
+  void minorDelayTime() { moveDelay(-1); }
+  void plusDelayTime() { moveDelay(1); }
+
+  QPointer<QWidget> sheetWindow;
+  bool subtitleOn = false;
+  float delayTime = 0;  // seconds
+  QString subtitleName;
+  std::function<void(const QString& fileUrl)> subtitlesChangedClosure;
+  std::function<void(bool on)> subtitlesSwitchChanged;
+  // Once for a run of clicks.
+  std::function<void(float seconds)> subtitlesDelayTimeChanged;
+
+ protected:
+  void showEvent(QShowEvent* event) override;
+
+ private:
+  NUVButton* makeDelayButton(const QString& title, void (NUVSubtitlesViewController::*action)());
+  void placeSubviews();
+  void updateUI();
+  void updateDelayTimeUI();
+  void moveDelay(int steps);
+  void timerAction();
+
+  MVTextField* const mSubtitlesIndicateLabel;
+  MVImageButton* const mAddSubtitlesButton;
+  MVTextField* const mSubtitleTextLabel;
+  MVTextField* const mSubtitleStatusLabel;
+  MVImageButton* const mSubtitlesSwitch;
+  MVTextField* const mDelayTimeLabel;
+  NUVButton* const mDelayMinorsButton;
+  MVTextField* const mDelayTextField;
+  NUVButton* const mDelayPlusButton;
+  QTimer mLongPressTimer;
+};
