@@ -1,0 +1,165 @@
+#pragma once
+
+#include <QPointer>
+#include <QTimer>
+
+#include <memory>
+#include <optional>
+
+#include "app/PlayCenter/control_bar/control_bar_delegates.h"
+#include "app/PlayCenter/models/play_request.h"
+#include "app/PlayCenter/play_window/title_bar.h"
+#include "app/PlayCenter/views/player_window.h"
+
+class ControllerBarViewController;
+class LoadingView;
+class MediaErrorViewController;
+class MediaStartViewController;
+class PlayerMediaListViewController;
+class ReportVideoViewController;
+struct OPError;
+
+namespace kit {
+class EventMonitor;
+class PinLayout;
+}  // namespace kit
+
+// What the play window asks of the playback manager.
+class RootLayerViewControllerDelegate {
+ public:
+  virtual void rlStopPlay() = 0;
+  virtual void rlResumePlay() = 0;
+  virtual void rlPausePlay() = 0;
+  virtual void rlSeek(int seconds) = 0;
+  virtual void rlVolumeChange(int volume) = 0;
+  virtual void rlFullScreen() = 0;
+  virtual QVariantMap rlReportVideoParam() = 0;
+  // The null text when the video has no address.
+  virtual QString rlShareVideoParam() = 0;
+  virtual void rlUpdateViewSize() = 0;
+  // A plain path, or an encoded "file://" address.
+  virtual void rlDidSelectedSubtitlePath(const QString& path) = 0;
+  virtual QString currentVid() = 0;
+
+ protected:
+  ~RootLayerViewControllerDelegate() = default;
+};
+
+// The content of the play window. From the bottom: the video, the error page, the control bar, the
+// start page, the title bar, and whatever is shown last. Times are seconds.
+class RootLayerViewController : public QWidget,
+                                public TitleViewViewDelegate,
+                                public ControllerBarViewDelegate,
+                                public PlayerWindowDragDelegate {
+ public:
+  explicit RootLayerViewController(QWidget* parent = nullptr);
+  ~RootLayerViewController() override;
+
+  // The view stays its engine's: it is only placed here, and taken out again.
+  void setupPlayView(QWidget* view);
+  void unSetupPlayView();
+
+  void showStartPlayView();
+  void resetController();
+  // The first picture has come.
+  void startPlay();
+  void stopPlay();
+  void updateTime(double time);
+  void updateDuration(double duration) { mDuration = duration; }
+  void updateState(PlayState state);
+  void updateBufferState(bool buffering);
+  void showSwitchLangView();
+  void showErrorPage(const OPError& error, const QString& vid);
+  void wirelessModel(bool casting);
+  void showControlViews();
+
+  PlayState controlBarPlayState() const;
+  TitleViewController* playerTitleViewController() const { return mTitleVC; }
+  ControllerBarViewController* playerControllerBarController() const { return mControllerBarVC; }
+  PlayerMediaListViewController* playerMediaListController() const { return mPlayerMediaListVC; }
+  MediaErrorViewController* playerErrorViewController() const { return mPlayErrorVC; }
+
+  void showPlayeMediaList() override;
+  void selectSubtitlesFilePath(const QString& fileUrl) override;
+  void playerWindowDidDragFileWithPath(PlayerWindow* window, const QString& path) override;
+  void playerWindowDidDragVideoWithPath(PlayerWindow* window, const QString& path) override;
+
+  kit::Weak<RootLayerViewControllerDelegate> delegate;
+
+ protected:
+  void resizeEvent(QResizeEvent* event) override;
+  void mouseMoveEvent(QMouseEvent* event) override;
+  void mousePressEvent(QMouseEvent* event) override;
+  void mouseDoubleClickEvent(QMouseEvent* event) override;
+  void mouseReleaseEvent(QMouseEvent* event) override;
+  void leaveEvent(QEvent* event) override;
+  void wheelEvent(QWheelEvent* event) override;
+
+ private:
+  // A swipe keeps the direction that it began in: sideways it seeks, upright it sets the volume.
+  struct Gesture {
+    enum Direction { kNone = -1, kHorizontal = 0, kVertical = 1 };
+    Direction scrollDirection = kNone;
+    bool trackPadShouldEnabled = false;  // it has passed its threshold
+    double tempPlayTime = 0;
+    int tempVolume = 0;
+  };
+
+  // root_view.cpp
+  void loadUI();
+  void addListener();
+  void startLoading();
+  void endLoading();
+  void shareVideo();
+  void reportVideo();
+
+  // root_view_input.cpp
+  void setUpInput();
+  bool monitor(QEvent& event);
+  void mouseMoved(const QPoint& position);
+  void refreshAutoHideTimer() { mAutoHideTimer.start(); }
+  void tryToHide();
+  void hideControlViews();
+  bool leftMouseDown(const QPoint& position);
+  bool isBackground(const QPoint& position) const;
+  void dragWindow(const QMouseEvent& event);
+  void mouseClick(int count);
+  void togglePlay();
+  bool keyDown(const QKeyEvent& event);
+  bool escape();
+  void seekByKey(int step);
+  void changeVolumeByKey(int step);
+  void gestureBegan(const QPointF& delta);
+  void gestureChanged(const QPointF& delta);
+  void applyGesture();
+  void gestureEnded();
+  void showTimeLabel(double time, double totalDuration);
+  void hideTimeLabel();
+
+  kit::PinLayout* const mPins;
+  MediaErrorViewController* const mPlayErrorVC;
+  ControllerBarViewController* const mControllerBarVC;
+  MediaStartViewController* const mPlayStartVC;
+  TitleViewController* const mTitleVC;
+  LoadingView* const mLoadingView;
+  MVTextField* const mTimeLabel;
+  PlayerMediaListViewController* const mPlayerMediaListVC;
+  ReportVideoViewController* const mReportVideoVC;
+  QPointer<QWidget> mPlayView;
+
+  bool mWirelessMode = false;
+  double mCurrentPlayTime = 0;
+  double mDuration = 0;
+
+  std::unique_ptr<kit::EventMonitor> mEventMonitor;
+  std::optional<QPoint> mLastMouseMovedPoint;  // none while the pointer is outside
+  std::optional<QPoint> mGrip;                 // where a press on the background may begin a drag
+  int mClickCount = 0;                         // of the button that is down
+  Gesture mGesture;
+  int mLastSeekPoint = -1;  // where the arrow keys have got to
+  QTimer mAutoHideTimer;
+  QTimer mClickTimer;
+  QTimer mGestureEndTimer;
+  QTimer mHideTimeLabelTimer;
+  QTimer mHideVolumeTimer;
+};

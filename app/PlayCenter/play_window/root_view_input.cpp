@@ -1,0 +1,303 @@
+// What the pointer, the keys and the touchpad do in the play window.
+
+#include <QAbstractButton>
+#include <QApplication>
+#include <QLineEdit>
+#include <QMouseEvent>
+#include <QWindow>
+
+#include "app/ComponentCenter/controls/text_views.h"
+#include "app/ComponentCenter/settings/data_manager.h"
+#include "app/ComponentCenter/settings/settings_keys.h"
+#include "app/PlayCenter/control_bar/control_bar.h"
+#include "app/PlayCenter/error_page/error_page.h"
+#include "app/PlayCenter/media_list/media_list.h"
+#include "app/PlayCenter/play_window/root_view.h"
+#include "app/PlayCenter/popovers/report_view.h"
+#include "app/PlayCenter/views/small_views.h"
+#include "app/kit/event_monitor.h"
+#include "sdk/values/safe_value.h"
+#include "sdk/values/time_texts.h"
+
+namespace {
+
+constexpr int kAutoHideMs = 2000;
+constexpr int kTimeLabelMs = 2000;
+constexpr int kVolumeSliderMs = 1500;
+constexpr int kSeekStep = 15;
+constexpr int kVolumeStep = 20;
+constexpr int kFullVolume = 100;
+
+constexpr double kGestureThreshold = 5;
+constexpr int kGestureSilenceMs = 150;
+constexpr double kAnglePerPoint = 8;
+
+int savedVolume() {
+  return MVHD_asInt(
+      THDataManager::sharedManager()->exportWithObjectForKey(settings_keys::kPlayerVolume));
+}
+
+bool isWholeNotches(const QPoint& angle) {
+  return angle.x() % QWheelEvent::DefaultDeltasPerStep == 0 &&
+         angle.y() % QWheelEvent::DefaultDeltasPerStep == 0;
+}
+
+// In points, whichever way the desktop scrolls: x grows to the right, y upwards.
+QPointF fingerTravel(const QWheelEvent& event) {
+  const QPointF delta = event.angleDelta().isNull() ? QPointF(event.pixelDelta())
+                                                    : QPointF(event.angleDelta()) / kAnglePerPoint;
+  return QPointF(-delta.x(), delta.y()) * (event.inverted() ? -1 : 1);
+}
+
+}  // namespace
+
+void RootLayerViewController::setUpInput() {
+  setMouseTracking(true);
+  setUpOneShot(mAutoHideTimer, kAutoHideMs, [this] { tryToHide(); });
+  setUpOneShot(mClickTimer, QApplication::doubleClickInterval(), [this] { mouseClick(1); });
+  setUpOneShot(mGestureEndTimer, kGestureSilenceMs, [this] { gestureEnded(); });
+  setUpOneShot(mHideTimeLabelTimer, kTimeLabelMs, [this] { hideTimeLabel(); });
+  setUpOneShot(mHideVolumeTimer, kVolumeSliderMs, [this] {
+    mControllerBarVC->closeVolumeSlider();
+    if (!mAutoHideTimer.isActive()) tryToHide();
+  });
+  mEventMonitor = std::make_unique<kit::EventMonitor>(
+      QList{QEvent::MouseButtonPress, QEvent::MouseMove, QEvent::KeyPress, QEvent::KeyRelease},
+      [this](QWindow* target, QEvent* event) {
+        return target == window()->windowHandle() && monitor(*event);
+      });
+}
+
+// Sees the window's events before its views, which keep theirs. True swallows the event.
+bool RootLayerViewController::monitor(QEvent& event) {
+  if (event.type() == QEvent::KeyPress) return keyDown(static_cast<const QKeyEvent&>(event));
+  if (event.type() == QEvent::KeyRelease) {
+    mHideTimeLabelTimer.start();
+    return false;
+  }
+  const auto& mouse = static_cast<const QMouseEvent&>(event);
+  if (mouse.type() == QEvent::MouseButtonPress)
+    return mouse.button() == Qt::LeftButton && leftMouseDown(mouse.pos());
+  mouseMoved(mouse.pos());
+  dragWindow(mouse);
+  return false;
+}
+
+// The popovers pass their moves on to here.
+void RootLayerViewController::mouseMoveEvent(QMouseEvent* event) { mouseMoved(event->pos()); }
+
+void RootLayerViewController::mouseMoved(const QPoint& position) {
+  mLastMouseMovedPoint = position;
+  if (testAttribute(Qt::WA_SetCursor)) unsetCursor();
+  showControlViews();
+}
+
+void RootLayerViewController::leaveEvent(QEvent*) {
+  if (rect().contains(mapFromGlobal(QCursor::pos()))) return;  // onto a popover or an edge handle
+  mLastMouseMovedPoint.reset();
+  hideControlViews();
+}
+
+void RootLayerViewController::showControlViews() {
+  if (mTitleVC->isHidden()) {
+    mTitleVC->show();
+    mTitleVC->enableButtons();
+  }
+  mControllerBarVC->show();
+  refreshAutoHideTimer();
+}
+
+void RootLayerViewController::tryToHide() {
+  if (mWirelessMode) return;
+  if (mGesture.scrollDirection != Gesture::kNone || mHideVolumeTimer.isActive())
+    return refreshAutoHideTimer();
+  const auto holds = [this](const QWidget* view) {
+    return mLastMouseMovedPoint && !view->isHidden() &&
+           view->geometry().contains(*mLastMouseMovedPoint);
+  };
+  if (!holds(mTitleVC) && !holds(mControllerBarVC)) hideControlViews();
+  setCursor(Qt::BlankCursor);
+}
+
+void RootLayerViewController::hideControlViews() {
+  if (mWirelessMode || mTitleVC->holdsPointer() || mControllerBarVC->holdsPointer()) return;
+  mTitleVC->hide();
+  mControllerBarVC->hideControllerBar();
+}
+
+bool RootLayerViewController::leftMouseDown(const QPoint& position) {
+  mGrip.reset();
+  mClickCount = 0;
+  if (!mPlayerMediaListVC->isHidden() && !mPlayerMediaListVC->geometry().contains(position)) {
+    mPlayerMediaListVC->hide();
+    return true;
+  }
+  if (isBackground(position) && !window()->isFullScreen()) mGrip = position;
+  return false;
+}
+
+bool RootLayerViewController::isBackground(const QPoint& position) const {
+  const QWidget* hit = window()->childAt(position);
+  if (qobject_cast<const QAbstractButton*>(hit) || qobject_cast<const QLineEdit*>(hit))
+    return false;
+  return hit == this || hit == mPlayStartVC || mTitleVC->isAncestorOf(hit) ||
+         mPlayErrorVC->isAncestorOf(hit) || (mPlayView && mPlayView->isAncestorOf(hit));
+}
+
+void RootLayerViewController::dragWindow(const QMouseEvent& event) {
+  if (!mGrip || !event.buttons().testFlag(Qt::LeftButton)) return;
+  // The window manager keeps the release, so a click must not get this far.
+  if ((event.pos() - *mGrip).manhattanLength() < QApplication::startDragDistance()) return;
+  mGrip.reset();
+  mClickCount = 0;
+  window()->windowHandle()->startSystemMove();
+}
+
+void RootLayerViewController::mousePressEvent(QMouseEvent* event) {
+  if (event->button() == Qt::LeftButton) mClickCount = 1;
+}
+
+void RootLayerViewController::mouseDoubleClickEvent(QMouseEvent* event) {
+  if (event->button() != Qt::LeftButton) return;
+  mClickTimer.stop();
+  mClickCount = 2;
+}
+
+void RootLayerViewController::mouseReleaseEvent(QMouseEvent* event) {
+  if (event->button() != Qt::LeftButton) return;
+  const int count = std::exchange(mClickCount, 0);
+  if (count == 1) mClickTimer.start();
+  if (count == 2) mouseClick(count);
+}
+
+void RootLayerViewController::mouseClick(int count) {
+  if (count == 1 && !mWirelessMode) togglePlay();
+  if (count != 1 && delegate) delegate->rlFullScreen();
+}
+
+void RootLayerViewController::togglePlay() {
+  if (!delegate) return;
+  if (controlBarPlayState() == PlayState::Playing) return delegate->rlPausePlay();
+  if (controlBarPlayState() == PlayState::Paused) delegate->rlResumePlay();
+}
+
+bool RootLayerViewController::keyDown(const QKeyEvent& event) {
+  if (event.key() == Qt::Key_Escape) return escape();
+  const auto* field = qobject_cast<const QLineEdit*>(window()->focusWidget());
+  if (field && field->isVisible()) return false;  // The viewer is typing.
+
+  switch (event.key()) {
+    case Qt::Key_Left:
+    case Qt::Key_Right:
+      seekByKey(event.key() == Qt::Key_Left ? -kSeekStep : kSeekStep);
+      return true;
+    case Qt::Key_Down:
+    case Qt::Key_Up:
+      changeVolumeByKey(event.key() == Qt::Key_Down ? -kVolumeStep : kVolumeStep);
+      return true;
+    case Qt::Key_Space:
+      if (!event.isAutoRepeat()) togglePlay();
+      return true;
+    default:
+      return false;
+  }
+}
+
+bool RootLayerViewController::escape() {
+  bool closed = false;
+  for (QWidget* overlay : std::initializer_list<QWidget*>{mPlayerMediaListVC, mReportVideoVC}) {
+    closed |= !overlay->isHidden();
+    overlay->hide();
+  }
+  if (closed || !window()->isFullScreen() || !delegate) return closed;
+  delegate->rlFullScreen();
+  return true;
+}
+
+void RootLayerViewController::seekByKey(int step) {
+  const double from = mLastSeekPoint < 0 ? mControllerBarVC->currentTime() : mLastSeekPoint;
+  mLastSeekPoint = MVHD_asInt(std::max(0.0, std::min(from + step, mDuration)));
+  showTimeLabel(mLastSeekPoint, mDuration);
+  mControllerBarVC->seekToPoint(mLastSeekPoint);
+}
+
+void RootLayerViewController::changeVolumeByKey(int step) {
+  mControllerBarVC->showVolumeSlider();
+  if (delegate)
+    delegate->rlVolumeChange(
+        std::clamp(savedVolume(), std::max(0, -step), std::min(kFullVolume, kFullVolume - step)) +
+        step);
+  mHideVolumeTimer.start();
+}
+
+void RootLayerViewController::wheelEvent(QWheelEvent* event) {
+  if (!mPlayErrorVC->isHidden()) return;
+  const QPointF delta = fingerTravel(*event);
+  if (event->phase() == Qt::ScrollMomentum) return;
+  if (event->phase() == Qt::ScrollEnd) return gestureEnded();
+  if (event->phase() == Qt::NoScrollPhase) {
+    // X11 tells no phases: a gesture is a run of steps that are finer than a wheel's.
+    if (!mGestureEndTimer.isActive() && isWholeNotches(event->angleDelta())) return;
+    mGestureEndTimer.start();
+  }
+  if (mGesture.scrollDirection == Gesture::kNone) return gestureBegan(delta);
+  gestureChanged(delta);
+}
+
+void RootLayerViewController::gestureBegan(const QPointF& delta) {
+  if (delta.x() != 0) {
+    mGesture.scrollDirection = Gesture::kHorizontal;
+  } else if (delta.y() != 0) {
+    mGesture.scrollDirection = Gesture::kVertical;
+  }
+}
+
+void RootLayerViewController::gestureChanged(const QPointF& delta) {
+  const bool seeks = mGesture.scrollDirection == Gesture::kHorizontal;
+  const double travel = seeks ? delta.x() : delta.y();
+  if (!mGesture.trackPadShouldEnabled) {
+    if (std::abs(travel) > kGestureThreshold) applyGesture();
+  } else if (seeks) {
+    mGesture.tempPlayTime = std::max(0.0, std::min(mGesture.tempPlayTime + travel, mDuration));
+    showTimeLabel(mGesture.tempPlayTime, mDuration);
+  } else if (travel != 0) {
+    qDebug("self temp volumn: %d", mGesture.tempVolume);
+    qDebug("event daltaY: %f", travel);
+    mGesture.tempVolume = std::clamp(int(mGesture.tempVolume + travel), 0, kFullVolume);
+    qDebug("tem volume change: %d", mGesture.tempVolume);
+    mControllerBarVC->updateVolume(mGesture.tempVolume);
+  }
+}
+
+void RootLayerViewController::applyGesture() {
+  mGesture.trackPadShouldEnabled = true;
+  mGesture.tempPlayTime = mCurrentPlayTime;
+  mGesture.tempVolume = savedVolume();
+  if (mGesture.scrollDirection == Gesture::kHorizontal)
+    return showTimeLabel(mCurrentPlayTime, mDuration);
+  mControllerBarVC->showVolumeSlider();
+}
+
+void RootLayerViewController::gestureEnded() {
+  const Gesture gesture = std::exchange(mGesture, {});
+  if (!gesture.trackPadShouldEnabled || !delegate) return;
+  if (gesture.scrollDirection == Gesture::kHorizontal) {
+    mHideTimeLabelTimer.start();
+    delegate->rlSeek(MVHD_asInt(gesture.tempPlayTime));
+  } else {
+    delegate->rlVolumeChange(gesture.tempVolume);
+    mControllerBarVC->closeVolumeSlider();
+  }
+}
+
+void RootLayerViewController::showTimeLabel(double time, double totalDuration) {
+  mHideTimeLabelTimer.stop();
+  mTimeLabel->setText(MVPlayTimeString(MVHD_asInt(time)) + '/' +
+                      MVPlayTimeString(MVHD_asInt(totalDuration)));
+  mTimeLabel->show();
+}
+
+void RootLayerViewController::hideTimeLabel() {
+  mLastSeekPoint = -1;
+  mTimeLabel->hide();
+}
