@@ -39,6 +39,7 @@ TEST(Start, ASecondOneBringsItsFileToTheFirst) {
   EXPECT_EQ(contentOf(ProductFolder::kWorking, "pid"), std::to_string(first.pid()));
   kill(first.pid(), SIGTERM);
   EXPECT_EQ(first.wait(), 0);
+  EXPECT_EQ(std::system("grep -q applicationWillTerminate \"$MIRVO_HOME\"/log/*.log"), 0);
 }
 
 TEST(Start, OnlyTheThirdAfterTwoKillsHasANewDatabase) {

@@ -83,8 +83,8 @@ QHash<QString, DQZAppLauncher::Launch> launchItemClasses() {
 }
 
 QString NUVInitCrashLaunchItem::initLoggers() {
-  const auto file = std::make_shared<FileLogger>(
-      FileLogger::Options{.folder = text(FolderPath(ProductFolder::kLog))});
+  const auto file = std::make_shared<RollingFileLogger>(
+      RollingFileLogger::Options{.folder = text(FolderPath(ProductFolder::kLog))});
   AppLog::addLogger(std::make_shared<SystemLogger>());
   AppLog::addLogger(std::make_shared<ConsoleLogger>());
   AppLog::addLogger(file);

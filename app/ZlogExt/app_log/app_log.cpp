@@ -53,7 +53,7 @@ void SystemLogger::write(const char*, const QByteArray& line) {
   syslog(LOG_INFO, "%s", line.data());
 }
 
-void FileLogger::write(const char* context, const QByteArray& line) {
+void RollingFileLogger::write(const char* context, const QByteArray& line) {
   if (mOptions.context != context) return;
   QByteArray stamp;
   if (mOptions.stampsLines) {
@@ -64,7 +64,7 @@ void FileLogger::write(const char* context, const QByteArray& line) {
   if (mFile.isOpen()) mFile.write(stamp + line + '\n');
 }
 
-QStringList FileLogger::sortedLogFilePaths() const {
+QStringList RollingFileLogger::sortedLogFilePaths() const {
   const QDir folder(mOptions.folder);
   QStringList paths =
       folder.entryList({kFileNamePattern}, QDir::Files, QDir::Name | QDir::Reversed);
@@ -72,14 +72,14 @@ QStringList FileLogger::sortedLogFilePaths() const {
   return paths;
 }
 
-bool FileLogger::isDue(const QFile& file) const {
+bool RollingFileLogger::isDue(const QFile& file) const {
   QDateTime begun = QDateTime::fromString(QFileInfo(file).fileName(), kFileNameFormat);
   begun.setTimeSpec(Qt::UTC);
   return !begun.isValid() || file.size() >= mOptions.maximumFileSize ||
          begun.secsTo(QDateTime::currentDateTimeUtc()) >= mOptions.rollingFrequency.count();
 }
 
-void FileLogger::roll() {
+void RollingFileLogger::roll() {
   mFile.close();
   const QDir folder(mOptions.folder);
   folder.mkpath(".");

@@ -38,7 +38,7 @@ class SystemLogger : public Logger {
 };
 
 // Keeps the lines of one context in a few files, and goes on with the newest after a restart.
-class FileLogger : public Logger {
+class RollingFileLogger : public Logger {
  public:
   struct Options {
     QString folder;  // may hold other files
@@ -49,7 +49,7 @@ class FileLogger : public Logger {
     bool stampsLines = true;
   };
 
-  explicit FileLogger(Options options) : mOptions(std::move(options)) {}
+  explicit RollingFileLogger(Options options) : mOptions(std::move(options)) {}
 
   void write(const char* context, const QByteArray& line) override;
   // The newest first.

@@ -15,7 +15,7 @@ namespace {
 constexpr char kContext[] = "10003";
 Q_LOGGING_CATEGORY(playContext, kContext)
 
-FileLogger::Options fileOptions() {
+RollingFileLogger::Options fileOptions() {
   return {
       .folder = QString::fromStdString(FolderPath(ProductFolder::kLog) / "Playlog"),
       .context = kContext,
@@ -34,7 +34,7 @@ TRDManagerService* TRDManagerService::shareInstance() {
 }
 
 TRDManagerService::TRDManagerService()
-    : mPlayerFileLogger(std::make_shared<FileLogger>(fileOptions())) {
+    : mPlayerFileLogger(std::make_shared<RollingFileLogger>(fileOptions())) {
   kit::Notifications::observe(commands::kPrismoRefresh, this,
                               [this](const QVariant&) { refreshPrismoConfigSetting(); });
   AppLog::addLogger(mPlayerFileLogger);

@@ -7,7 +7,7 @@
 
 #include "sdk/kit/serial_queue.h"
 
-class FileLogger;
+class RollingFileLogger;
 
 // The play log: one small file of playback steps that goes with crash and error reports. It is off
 // until a remote switch turns it on. Make it on the main thread, before the first refresh of the
@@ -29,6 +29,6 @@ class TRDManagerService : public QObject {
   TRDManagerService();
   void refreshPrismoConfigSetting();
 
-  const std::shared_ptr<FileLogger> mPlayerFileLogger;
+  const std::shared_ptr<RollingFileLogger> mPlayerFileLogger;
   kit::SerialQueue mQueue;
 };
