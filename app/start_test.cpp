@@ -27,6 +27,8 @@ bool hasLaunched(const ChildProcess& program) {
 TEST(Start, ASecondOneBringsItsFileToTheFirst) {
   const support::TempHome home;
   const support::TempFolder elsewhere;
+  // The graphics driver keeps a few bytes, and is unloaded before a suppression could name it.
+  const support::ScopedVariable leaks("LSAN_OPTIONS", "detect_leaks=0");
   ChildProcess first({MIRVO_PROGRAM}, home.path());
   ASSERT_TRUE(hasLaunched(first));
   EXPECT_EQ(ChildProcess({MIRVO_PROGRAM, "50% a b.mkv"}, elsewhere.path()).wait(), 0);
