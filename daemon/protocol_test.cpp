@@ -170,7 +170,7 @@ TEST_F(Program, SignsItsRequestsWithTheLibraryAboveItsFolder) {
                                   "-o", "libClientToken_64.so"},
                                  mHome.path());
   compiler.write(R"(
-      #include "daemon/control/signing_library.h"
+      #include "common/xo/util/signing_library.h"
       extern "C" std::string _signRequest(int type, const std::string& file, const std::string& key,
                                           std::map<SecureSignatureDefine, std::string>& values) {
         return key + std::to_string(type) + file.substr(file.rfind('/') + 1, 7) +

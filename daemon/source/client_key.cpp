@@ -8,6 +8,7 @@
 
 #include "common/osal/ascii_text.h"
 #include "common/osal/service_settings.h"
+#include "common/xo/util/client_key.h"
 #include "common/xo/util/encodings.h"
 #include "common/xo/util/files.h"
 #include "common/xo/util/host_identity.h"
@@ -45,7 +46,7 @@ client_key choose_client_key(const download_context& task, const std::string& vi
                        xo::utils::get_peerid_or_mac(true)};
   if (ask_library(task.host(), vid, signature)) {
     const std::string& key = signature.key;
-    if (!key.empty() && key.find("er") == key.npos) return signature;
+    if (xo::utils::is_client_key(key)) return signature;
     task.report_ckey_err(key.empty() ? "empty" : key, vid);
   }
   signature.key = ValueOf(service_keys::kFallbackClientKey);
