@@ -1,0 +1,110 @@
+// The end of a play, and the replay.
+
+#include <algorithm>
+
+#include "player/playercore/facade/core_player.h"
+#include "player/playerengine/base/controller.h"
+#include "player/playerengine/engine/player_internal.h"
+
+namespace {
+// Core and item take a start within the last 10 s for a film that was seen, and begin at 0.
+constexpr double kLatestReplayStart = 11;
+}  // namespace
+
+void MXEnginePlayerInternal::stop() {
+  if (state != kStateInitial) return end(kEndStopped);
+  ++mPlayNumber;  // a replay may be about to begin
+}
+
+void MXEnginePlayerInternal::deinit() {
+  const bool isFirst = !std::exchange(mIsDeinited, true);
+  finishEnding();
+  if (!isFirst) return;
+  if (state != kStateInitial) end(kEndStopped, {}, "quit");
+  ++mPlayNumber;
+  mController.uninstallModules();
+  mController.playerDelegate = nullptr;
+  mCore->deinit();
+}
+
+void MXEnginePlayerInternal::refuse(int code) {
+  end(code, {{"UPSError", QVariantMap{{"ErrorCode", code}}}});
+}
+
+void MXEnginePlayerInternal::end(int code, QVariantMap keys, const QString& userAction) {
+  const QString from = std::exchange(state, kStateInitial);
+  ++mPlayNumber;
+  errorCode = code;
+  mRequest.cancel();
+  mSwitch.reset();
+  logState(from);
+
+  keys["ErrorCode"] = code;
+  const auto info = std::make_shared<QVariantMap>(std::move(keys));
+  mEndSteps = {[this, userAction] { closeStall(userAction); },
+               [this, userAction, info] {
+                 closeSeek(userAction);
+                 // Before the modules hear of the end, which stops their timer.
+                 QVariantMap figures;
+                 figures["play_codes"] = QString::number(errorCode);
+                 figures["end_play_time"] = qRound64(currentTime * 1000);
+                 info->insert("StatisticsInfo", figures);
+                 // Now, or it would reach the controls of the next episode.
+                 mHasPicture = false;
+                 updatePlaybackState();
+               },
+               [this, from, info] {
+                 mController.relay(&MXEngineModule::moduleControllerPlayerStateSwitchTo,
+                                   kStateInitial, from, *info);
+               },
+               [this, from, info] {
+                 mCore->stop();
+                 setIsPausing(false);
+                 setIsLoading(false);
+                 if (auto* delegate = mController.playerDelegate.get()) {
+                   delegate->enginePlayerPlayerStateSwitchTo(&mFace, kStateInitial, from, *info);
+                 }
+               }};
+  finishEnding();
+}
+
+void MXEnginePlayerInternal::finishEnding() {
+  while (!mEndSteps.empty()) {
+    const std::function<void()> step = std::move(mEndSteps.front());
+    mEndSteps.pop_front();
+    step();
+  }
+}
+
+void MXEnginePlayerInternal::corePlayerStopWithErrorCode(MXCorePlayer*, uint64_t code,
+                                                         const QVariantList& extraInfo) {
+  if (code == kStopStopped) return;
+  handleLater([this, code, extraInfo] { takeStop(static_cast<int>(code), extraInfo); });
+}
+
+void MXEnginePlayerInternal::takeStop(int code, const QVariantList& errorInfo) {
+  if (!isErrorStop(code)) return end(code);
+  const QVariantMap keys = {{"ErrorInfo", errorInfo}};
+  if (mSwitch) {
+    if (endSwitch(false)) replay(code, keys);
+    return;
+  }
+  const bool mayHaveExpired = (code == kStopDataSourceError || code == kStopNetworkError) &&
+                              mFeatureHasStarted && !isLocalPlay;
+  if (mayHaveExpired && !std::exchange(mCall.hasReplayedExpiry, true)) return replay(code, keys);
+  end(code, keys);
+}
+
+void MXEnginePlayerInternal::replay(int code, QVariantMap keys) {
+  mCall.from = currentTime;
+  for (const double limit : {mTailDuration, trialLimit()}) {
+    if (limit > 0) mCall.from = std::max(0.0, std::min(mCall.from, limit - kLatestReplayStart));
+  }
+  mCall.isReplay = true;
+  mCall.pausesAgain = isPausing();
+  keys["errorHandleType"] = "replay";
+  keys["isReplay"] = true;
+  const uint64_t numberAfterEnd = mPlayNumber + 1;
+  end(code, keys);
+  if (mPlayNumber == numberAfterEnd) requestAndPlay({});
+}

@@ -1,0 +1,220 @@
+// From the play call to the first picture.
+
+#include "player/playercore/facade/core_player.h"
+#include "player/playerengine/base/adaptors.h"
+#include "player/playerengine/base/controller.h"
+#include "player/playerengine/engine/player_internal.h"
+#include "player/playerengine/items/core_player_item.h"
+#include "player/playerengine/playinfo/play_model.h"
+#include "player/playerengine/statistics/monitor/event_records.h"
+#include "player/playerengine/statistics/recorders/action_collector.h"
+#include "player/playerengine/statistics/recorders/shared_model.h"
+#include "player/playerengine/statistics/recorders/time_cost.h"
+#include "sdk/values/safe_value.h"
+
+namespace {
+
+QVariantMap keysOfFailedRequest(const http::Error& error) {
+  const int number = NPNStatisticsPlayRequestError::parserError(&error);
+  return {{"UPSErrorInfo", QVariant::fromValue(error)},
+          {"ErrorInfo", QVariantList{kEndRequestFailed, number, 0}}};
+}
+
+}  // namespace
+
+void MXEnginePlayerInternal::playWithMirvoVid(const QString& id, const QString& qualityWish,
+                                              uint64_t scheme, const QVariantMap& extraInfo) {
+  if (!beginCall(id, qualityWish, scheme, extraInfo)) return;
+  langcode = textOf(extraInfo.value("langcode"));
+  mCall.password = textOf(extraInfo.value("password"));
+  const QVariant sequence = extraInfo.value("sequence");
+  requestAndPlay(isPresent(sequence) ? presentText(textOf(sequence)) : QString());
+}
+
+void MXEnginePlayerInternal::playWithPlayItem(const QVariantMap& item, const QString& qualityWish,
+                                              uint64_t scheme, bool isLocal,
+                                              const QVariantMap& extraInfo) {
+  if (!beginCall({}, qualityWish, scheme, extraInfo)) return;
+  beginPlay(isLocal);
+  const Model model = readModel(item, {});
+  const bool hasStream = model->choose(langcode, quality);
+  adopt(model);
+  if (!enter(kStateVideoInfoReady, {{"isReplay", false}})) return;
+  laterInThisPlay([this, hasStream] { hasStream ? startCore() : refuse(kEndNoUsableStream); });
+}
+
+// False when the call is not to go on.
+bool MXEnginePlayerInternal::beginCall(const QString& id, const QString& qualityWish,
+                                       uint64_t scheme, const QVariantMap& extraInfo) {
+  finishEnding();
+  stop();
+  // A receiver of that end has had the last word.
+  if (mIsDeinited || state != kStateInitial) return false;
+
+  mCall = {.scheme = scheme, .from = amountIn(extraInfo, "from") / 1000};
+  vid = id;
+  quality = qualityWish;
+  langcode.clear();
+  duration = 0;
+  videoSize = {0, 0};
+  networkSpeed = 0;
+  MXEngineConfiguration& configuration = mController.configuration;
+  configuration.playerSource = textOf(extraInfo.value("playerSource"));
+  configuration.onePlaySessionId = MXEngineVPMModuleCollect::sharedInstance()->getSessionWithParam(
+      id.isEmpty() ? QVariantMap() : QVariantMap{{"vid", id}});
+  return true;
+}
+
+// Also of a replay.
+void MXEnginePlayerInternal::beginPlay(bool isLocal) {
+  ++mPlayNumber;
+  errorCode = 0;
+  isLocalPlay = isLocal;
+  isAdOnline = !isLocal;
+  isLivePlay = mFeatureHasStarted = false;
+  mModel.reset();
+  playItem.reset();
+  upsInfo.clear();
+  showId = currentKeyUrl = currentFileId = QString();
+  currentTime = mLoadedTime = mTailDuration = 0;
+  dropFrameCounts = 0;
+
+  mController.configuration.liveVpmDic.clear();
+  if (const auto& collector = mController.configuration.timeCostCollectModule) {
+    collector->resetTimeCostStatisticsInfo();
+  }
+  setFirstPlay(true);
+  MXEPrerequestManager* dates = MXEPrerequestManager::sharedManager();
+  dates->playClickDate = dates->commonPlayDate = QDateTime::currentDateTimeUtc();
+}
+
+void MXEnginePlayerInternal::requestAndPlay(const QString& sequence) {
+  beginPlay(false);
+  if (!enter(kStateRequesting)) return;
+  stamp("begin_ups_url_req_times");
+  request({vid, sequence, mCall.password},
+          [this](const PlayInfoExchange& exchange, const Model& model) {
+            takeFirstAnswer(exchange, model);
+          });
+}
+
+// `done` gets no model of a failure or a refusal. Every end cancels the request.
+void MXEnginePlayerInternal::request(
+    const HLPPlayService::Query& query,
+    std::function<void(const PlayInfoExchange&, const Model&)> done) {
+  mRequest = HLPPlayService::request(query, [this, done](const PlayInfoExchange& exchange) {
+    const Model model = exchange.succeeded() ? readModel(exchange.data, exchange.vid) : nullptr;
+    if (model) model->requestMilliseconds = exchange.milliseconds;
+    done(exchange, model);
+  });
+}
+
+MXEnginePlayerInternal::Model MXEnginePlayerInternal::readModel(QVariantMap data,
+                                                                const QString& askedId) {
+  if (!isDictionary(data.value("dvd")) && mCall.dvd.isValid()) data["dvd"] = mCall.dvd;
+  if (isDictionary(data.value("dvd"))) mCall.dvd = data["dvd"];
+  const auto model = std::make_shared<MXEMirvoPlayModel>(data, askedId, isLocalPlay);
+  model->isVipUser = mController.isVipUser();
+  return model;
+}
+
+void MXEnginePlayerInternal::takeFirstAnswer(const PlayInfoExchange& exchange, const Model& model) {
+  if (exchange.error) return end(kEndRequestFailed, keysOfFailedRequest(*exchange.error));
+  upsInfo = exchange.data;
+  vid = model ? model->vid : MXEMirvoPlayModel(exchange.data, vid, false).vid;
+  if (!model) return refuse(exchange.refusal);
+
+  langcode = model->codeOfLanguage(langcode);
+  const MXEMirvoPlayModel::Language* listed = model->listedLanguage(langcode);
+  if (model->offersLanguage(langcode) || !listed || listed->vid.isEmpty() || listed->vid == vid) {
+    return playAnswer(model);
+  }
+  request({.id = listed->vid, .password = mCall.password},
+          [this, model](const PlayInfoExchange&, const Model& second) {
+            playAnswer(second && second->choose(langcode, quality) ? second : model);
+          });
+}
+
+void MXEnginePlayerInternal::playAnswer(const Model& model) {
+  if (!model->choose(langcode, quality)) return refuse(kEndNoUsableStream);
+  stamp("end_ups_url_req_times");
+  adopt(model);
+  if (enter(kStateVideoInfoReady, {{"isReplay", mCall.isReplay}})) startCore();
+}
+
+// From now on the getters and the modules see this model and its choice.
+void MXEnginePlayerInternal::adopt(const Model& model) {
+  playItem = mModel = model;
+  vid = model->vid;
+  showId = *model->showId();
+  if (!isLocalPlay) upsInfo = model->data;
+  if (!mFeatureHasStarted) duration = model->seconds;
+  MXEngineStatisticsSharedModel::sharedInstance()->video_ctype = model->ctype;
+  const MXEUpsNodeStreamModel* stream = model->currentStreamModel();
+  if (!stream) return;
+
+  quality = model->quality();
+  langcode = model->langcode();
+  isLivePlay = model->isLive();
+  currentKeyUrl = stream->segs.isEmpty() ? stream->m3u8_url : stream->segs.first().cdn_url;
+  currentFileId = stream->segs.value(0).fileid;
+  if (!isLivePlay) return;
+  mController.configuration.liveVpmDic = {
+      {"showId", showId},    {"vid", vid},       {"liveUrl", currentKeyUrl},
+      {"psid", model->psid}, {"cdnType", "cdn"}, {"isVip", model->isVipUser ? "1" : "0"}};
+}
+
+void MXEnginePlayerInternal::startCore() {
+  const auto item = std::make_shared<MXCorePlayerItemImp>(*mModel, mCall.from);
+  currentTime = item->startTime;
+  stamp("begin_adReqTime");
+  stamp("end_adReqTime");
+  if (!enter(kStateAssetReady)) return;
+
+  mCore->enableSkip = mController.configuration.configItem.enableSkip;
+  giveSubtitleSwitch();
+  mCore->play();  // or it would keep a pause from the last play
+  mCore->playWithItem(item, mCall.scheme, item->quality, true, isLivePlay, isLocalPlay);
+}
+
+void MXEnginePlayerInternal::corePlayerPrepareDone(MXCorePlayer*) {
+  handleLater([this] {
+    if (state != kStateAssetReady) return;
+    enter(kStatePrepared);
+  });
+}
+
+void MXEnginePlayerInternal::startFeature(const Lengths& lengths) {
+  takeLengthsAndGiveSettings(lengths);
+  // In any other state the core has started anew by itself.
+  if (state != kStatePrepared && state != kStateAdvPlaying) return;
+
+  const uint64_t number = mPlayNumber;
+  mFeatureHasStarted = mHasPicture = true;
+  if (!enter(kStateVideoPlaying)) return;
+  mController.relay(&MXEngineModule::moduleControllerStartPlayWithType, kEngineShowFeature, 0,
+                    QVariantMap());
+  if (number != mPlayNumber) return;
+  std::exchange(mCall.pausesAgain, false) ? setPausing(true) : updatePlaybackState();
+}
+
+MXEnginePlayerInternal::Lengths MXEnginePlayerInternal::coreLengths() const {
+  return {mCore->duration(), mCore->tailDuration()};
+}
+
+void MXEnginePlayerInternal::takeLengthsAndGiveSettings(const Lengths& lengths) {
+  if (lengths.whole > 0) duration = lengths.whole;
+  mTailDuration = lengths.untilTail > 0 ? lengths.untilTail : duration;
+  if (mSettings.speed) mCore->setPlaybackSpeed(*mSettings.speed);
+  if (mSettings.subtitleUrl) mCore->setSubtitleUrl(*mSettings.subtitleUrl);
+  if (mSettings.subtitleOffset) mCore->setSubtitleOffset(*mSettings.subtitleOffset);
+  giveSubtitleSwitch();
+}
+
+// An online play has no control for its subtitles.
+void MXEnginePlayerInternal::giveSubtitleSwitch() {
+  const bool bringsSubtitles = !isLocalPlay && !mModel->subtitleUrl().isNull();
+  if (bringsSubtitles || mSettings.subtitlesOn) {
+    mCore->switchSubtitle(mSettings.subtitlesOn.value_or(true));
+  }
+}
