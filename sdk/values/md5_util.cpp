@@ -35,7 +35,7 @@ QString MD5Util::HMACMD5WithString(const QString& text, const QString& key) {
   return hexOf(digest);
 }
 
-QString MD5Util::getFileMD5WithPath(const QString& path) {
+QString MD5Util::getFileMD5WithPath(const QString& path, const std::stop_token& stop) {
   constexpr qsizetype kChunkSize = 8192;
   QFile file(path);
   if (!file.open(QIODevice::ReadOnly | QIODevice::Unbuffered)) return {};
@@ -43,7 +43,7 @@ QString MD5Util::getFileMD5WithPath(const QString& path) {
   MD5::init(&context);
   QByteArray chunk(kChunkSize, 0);
   while (const qint64 size = file.read(chunk.data(), chunk.size())) {
-    if (size < 0) return {};
+    if (size < 0 || stop.stop_requested()) return {};
     MD5::update(&context, bytesOf(chunk), static_cast<unsigned>(size));
   }
   Digest digest;
