@@ -1,0 +1,94 @@
+#include <QTest>
+
+#include <gtest/gtest.h>
+
+#include "app/ComponentCenter/controls/image_button.h"
+#include "app/DB/realm_fetcher.h"
+#include "app/NUVNotification/commands.h"
+#include "app/PlayCenter/models/player_model.h"
+#include "app/PlayCenter/play_record/play_log_items.h"
+#include "app/PlayCenter/play_record/play_record_manage.h"
+#include "app/PlayCenter/play_record/record_view_controller.h"
+#include "app/UserCenter/session/user_manager.h"
+#include "sdk/kit/notifications.h"
+#include "service/local_service.h"
+#include "tests/support/temp_folder.h"
+
+namespace {
+
+class History : public testing::Test {
+ protected:
+  History() { NUVRealmFetcher::sharedInstance()->setup(); }
+
+  void watch(const QString& vid, int seconds, const QString& show = {}) {
+    PlayerModel model;
+    const QString showNode =
+        show.isNull() ? "" : QString(R"("show":{"encodeid":"%1","video_type":1},)").arg(show);
+    model.parseOnlineVideo(
+        QString(R"({%1"video":{"encodeid":"%2","title":"T","seconds":600.4}})").arg(showNode, vid));
+    history->addPlayRecordWithPlayerModel(initWithPlayModel(model, seconds));
+  }
+
+  std::string listed() const {
+    QStringList ids;
+    for (const auto& item : history->playRecordItems()) ids << item.videoid;
+    return ids.join(' ').toStdString();
+  }
+
+  service::LocalService service;
+  support::ScopedVariable address{"MIRVO_SERVICE", service.baseAddress()};
+  PlayRecordManage* const history = PlayRecordManage::sharedInstance();
+};
+
+TEST_F(History, HasOneEntryForEachVideoOrShow) {
+  watch("a", 5);
+  watch("e1", 5, "show");
+  watch("b", 5);
+  watch("e2", 5, "show");
+  watch("a", 9);
+  EXPECT_EQ(listed(), "a e2 b");
+}
+
+TEST_F(History, ARowKeepsItsEntryWhileTheListMovesOn) {
+  watch("finished", 600);
+  watch("unwanted", 5);
+  watch("begun", 95);
+  history->loadRecordHistoryFromLocal();
+  RecordViewController view;
+  QVariantMap points;
+  kit::Notifications::observe(commands::kPlayVideo, &view, [&](const QVariant& request) {
+    points[request.toMap()["vid"].toString()] = request.toMap()["point"];
+  });
+  const auto rowOf = [&](const char* vid) {
+    return int(history->indexOf(*history->playlogItemWithVid(vid)));
+  };
+
+  auto* unwanted = static_cast<PlayRecordCellView*>(view.tableView->rowView(rowOf("unwanted")));
+  watch("newer", 5);
+  unwanted->delButton->click();
+  EXPECT_FALSE(history->playlogItemWithVid("unwanted"));
+
+  for (const char* vid : {"begun", "finished"}) view.tableView->selectRow(rowOf(vid));
+  ASSERT_TRUE(QTest::qWaitFor([&] { return points.size() == 2; }, 30'000));
+  EXPECT_EQ(points, QVariantMap({{"begun", 95'000}, {"finished", 0}}));
+}
+
+TEST_F(History, AListThatComesAfterSigningOutIsDropped) {
+  constexpr char kList[] = "/playlog/open/get.json";
+  watch("guest", 5);
+  service.script(kList, {.body = R"({"results":[{"videoid":"user"}]})"});
+  UserManager* user = UserManager::sharedInstance();
+  user->is_login = true;
+  user->user_info.stoken = "token";
+  history->loadRecordHistory();
+  ASSERT_TRUE(QTest::qWaitFor([&] { return listed() == "user"; }, 30'000));
+
+  history->loadRecordHistory();
+  user->is_login = false;
+  history->loadRecordHistoryFromLocal();
+  ASSERT_TRUE(QTest::qWaitFor([&] { return service.requests(kList).size() == 2; }, 30'000));
+  QTest::qWait(500);
+  EXPECT_EQ(listed(), "guest");
+}
+
+}  // namespace

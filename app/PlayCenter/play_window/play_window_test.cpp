@@ -1,0 +1,175 @@
+#include <QApplication>
+#include <QTest>
+#include <QWheelEvent>
+
+#include <gtest/gtest.h>
+
+#include "app/ComponentCenter/settings/data_manager.h"
+#include "app/ComponentCenter/settings/settings_keys.h"
+#include "app/PlayCenter/control_bar/control_bar.h"
+#include "app/PlayCenter/media_list/media_list.h"
+#include "app/PlayCenter/play_window/window_controller.h"
+#include "app/PlayCenter/play_window/window_sizes.h"
+
+namespace {
+
+class Listener : public QObject,
+                 public RootLayerViewControllerDelegate,
+                 public MVProgressViewDelegate {
+ public:
+  void rlStopPlay() override { calls << "stop"; }
+  void rlResumePlay() override { calls << "resume"; }
+  void rlPausePlay() override { calls << "pause"; }
+  void rlSeek(int seconds) override { calls << QString("seek %1").arg(seconds); }
+  void rlVolumeChange(int volume) override { calls << QString("volume %1").arg(volume); }
+  void rlFullScreen() override { calls << "full screen"; }
+  QVariantMap rlReportVideoParam() override { return {}; }
+  QString rlShareVideoParam() override { return {}; }
+  void rlUpdateViewSize() override {}
+  void rlDidSelectedSubtitlePath(const QString&) override {}
+  QString currentVid() override { return {}; }
+  void progressSeekToDouble(double fraction) override {
+    calls << QString("bar %1").arg(fraction * 600);
+  }
+
+  QStringList calls;
+};
+
+class PlayWindow : public testing::Test {
+ protected:
+  PlayWindow() {
+    THDataManager::sharedManager()->importWithObject(90, settings_keys::kPlayerVolume);
+    root->delegate = &listener;
+    bar->progressView->delegate = &listener;
+    bar->updateDuration(600);
+    bar->updateTime(100);
+    bar->updateState(PlayState::Playing);
+    root->updateDuration(600);
+    root->updateTime(100);
+    controller.window()->setGeometry(0, 0, 800, 300);
+    controller.resetWndSize();
+    controller.startPlay({1920, 1080});
+    EXPECT_TRUE(QTest::qWaitForWindowExposed(controller.window()));
+  }
+
+  QWindow* window() const { return controller.window()->windowHandle(); }
+
+  void click(const QPoint& point) { QTest::mouseClick(window(), Qt::LeftButton, {}, point); }
+
+  void drag(const QPoint& from, const QPoint& to) {
+    QTest::mousePress(window(), Qt::LeftButton, {}, from);
+    QTest::mouseMove(window(), to);
+    QTest::mouseRelease(window(), Qt::LeftButton, {}, to);
+  }
+
+  // In eighths of a point.
+  void swipe(std::initializer_list<QPoint> steps) {
+    for (const QPoint& step : steps) {
+      QWheelEvent event({}, {}, {}, step, {}, {}, Qt::NoScrollPhase, false);
+      QCoreApplication::sendEvent(root, &event);
+    }
+  }
+
+  // Time enough for a wrong call, and any time for the right ones.
+  std::string callsAfterWaitingFor(const QString& expected) {
+    QTest::qWait(600);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return listener.calls.join(", ").size() >= expected.size(); },
+                                30'000));
+    return std::exchange(listener.calls, {}).join(", ").toStdString();
+  }
+
+  Listener listener;
+  PlayerWindowController controller;
+  RootLayerViewController* const root = controller.playerRootLayerController();
+  ControllerBarViewController* const bar = controller.playerControllerBarController();
+};
+
+TEST_F(PlayWindow, EachInputGivesItsCallsAndNoOthers) {
+  const QPoint picture(100, 150);
+  const auto press = [&](Qt::Key key) { QTest::keyClick(window(), key); };
+  const struct {
+    const char* name;
+    std::function<void()> input;
+    const char* calls;
+  } cases[] = {
+      {"click", [&] { click(picture); }, "pause"},
+      {"double click", [&] { QTest::mouseDClick(window(), Qt::LeftButton, {}, picture); },
+       "full screen"},
+      {"drag", [&] { drag(picture, picture + QPoint(40, 0)); }, ""},
+      {"click on the title",
+       [&] {
+         root->showControlViews();
+         click({260, 20});
+       },
+       ""},
+      {"click beside the list",
+       [&] {
+         root->showPlayeMediaList();
+         click(picture);
+       },
+       ""},
+      {"space", [&] { press(Qt::Key_Space); }, "pause"},
+      {"up, down",
+       [&] {
+         press(Qt::Key_Up);
+         press(Qt::Key_Down);
+       },
+       "volume 100, volume 70"},
+      {"right twice",
+       [&] {
+         press(Qt::Key_Right);
+         press(Qt::Key_Right);
+       },
+       "bar 130"},
+      {"wheel",
+       [&] {
+         swipe({{0, 120}, {0, 120}, {0, 120}});
+       },
+       ""},
+      {"swipe sideways",
+       [&] {
+         swipe({{-8, 0}, {-80, 0}, {-160, 80}});
+       },
+       "seek 120"},
+      {"swipe down",
+       [&] {
+         swipe({{0, -8}, {0, -80}, {80, -160}});
+       },
+       "volume 70"},
+      {"sideways, then up",
+       [&] {
+         swipe({{-8, 0}, {0, 80}, {0, 160}});
+       },
+       ""},
+  };
+  for (const auto& c : cases) {
+    c.input();
+    EXPECT_EQ(callsAfterWaitingFor(c.calls), c.calls) << c.name;
+  }
+  EXPECT_TRUE(controller.playerMediaListController()->isHidden());
+}
+
+TEST_F(PlayWindow, ADragSeeksNoFurtherThanTheEndAndNeverInTheNextVideo) {
+  const QPoint start = bar->progressView->mapTo(root, QPoint(5, 5));
+  drag(start, start + QPoint(2000, 0));
+  EXPECT_EQ(callsAfterWaitingFor("bar 0, bar 600"), "bar 0, bar 600");
+
+  bar->seekToPoint(50);
+  bar->resetController(PlayType::Online);
+  bar->seekToPoint(60);
+  EXPECT_EQ(callsAfterWaitingFor(""), "");
+}
+
+TEST_F(PlayWindow, KeepsTheFilmsShapeWhenAnEdgeIsDragged) {
+  EXPECT_EQ(controller.window()->size(), QSize(533, 300));
+  EXPECT_EQ(controller.window()->minimumSize(), QSize(400, 225));
+  drag({531, 150}, {638, 150});
+  EXPECT_EQ(controller.window()->size(), QSize(640, 360));
+  EXPECT_EQ(THDataManager::sharedManager()->exportWithObjectForKey(settings_keys::PlayWndWidth),
+            640);
+
+  EXPECT_EQ(sizeFittingVideo({1080, 1920}, 300, {1920, 1080}), QSize(240, 426));
+  EXPECT_EQ(sizeFittingVideo({4000, 1000}, 600, {1920, 1080}), QSize(1850, 462));
+}
+
+}  // namespace
