@@ -1,0 +1,21 @@
+#pragma once
+
+#include <QString>
+
+// Remembers the subtitle file and its offset for each local film. A film is known by its title, the
+// last component of its path; the subtitle file is kept as a copy.
+struct NUVLocalFilePlayHelper {
+  // The path may begin with "file://". The offset starts at 0 again. Nothing changes, but for a
+  // line in the log, when the file cannot be copied.
+  static void saveOrUpdateWithTitle(const QString& title, const QString& subtitlesPath);
+  // Takes the film's path. The null text when nothing is remembered.
+  static QString subtitlesPathForFilePath(const QString& path);
+
+  // These two take the title, and count in milliseconds.
+  static void updateSubtitleOffset(float offset, const QString& title);
+  static int64_t subtitleOffsetForFilePath(const QString& title);
+};
+
+inline constexpr char kFileScheme[] = "file://";
+
+inline QString lastPathComponent(const QString& path) { return path.section('/', -1); }

@@ -1,0 +1,311 @@
+#include "app/PlayCenter/manager/player_manager.h"
+
+#include <QDBusConnection>
+
+#include "app/ComponentCenter/network/json_client.h"
+#include "app/ComponentCenter/network/op_error.h"
+#include "app/ComponentCenter/settings/data_manager.h"
+#include "app/ComponentCenter/settings/settings_keys.h"
+#include "app/NUVNotification/commands.h"
+#include "app/PlayCenter/control_bar/control_bar.h"
+#include "app/PlayCenter/manager/play_codes.h"
+#include "app/PlayCenter/play_record/play_record_manage.h"
+#include "app/PlayCenter/video_tools/video_tool.h"
+#include "app/UserCenter/session/user_manager.h"
+#include "app/ZlogExt/play_log/play_log.h"
+#include "common/osal/log_text.h"
+#include "common/xo/util/support_helpers.h"
+#include "player/playerengine/engine/engine_player.h"
+#include "sdk/kit/notifications.h"
+#include "sdk/values/safe_value.h"
+#include "sdk/values/text_additions.h"
+
+using namespace command_keys;
+
+namespace {
+
+constexpr int kRecordIntervalMs = 60'000;
+
+QString savedText(const char* key) {
+  return MVHD_asString(THDataManager::sharedManager()->exportWithObjectForKey(key));
+}
+
+bool namesShow(const QVariantMap& request) {
+  return MVHD_stringValueForKey(request, kType) == kShowid;
+}
+
+// The request with the saved quality, and with the position and language of the history.
+QVariantMap playParamOf(QVariantMap request) {
+  const QString quality = savedText(settings_keys::kPlayerQuality);
+  request["quality"] = quality.isNull() ? "mp4" : quality;
+
+  const QString id = MVHD_stringValueForKey(request, kVid);
+  const PlayRecordManage* history = PlayRecordManage::sharedInstance();
+  const auto record =
+      namesShow(request) ? history->playlogItemWithShowid(id) : history->playlogItemWithVid(id);
+  if (!record) return request;
+  MVHD_setDoubleValue(request, double(record->resumePoint()) * kMillisecondsPerSecond, "point");
+  if (MVHD_stringValueForKey(request, "lang").isEmpty() && !record->langName.isEmpty())
+    request["lang"] = record->langName;
+  return request;
+}
+
+QString langcodeOf(const QVariantMap& playParam) {
+  if (const QString code = MVHD_stringValueForKey(playParam, "langcode"); !code.isNull())
+    return code;
+  // A name from the play before, or a code from the history.
+  if (const QString lang = MVHD_stringValueForKey(playParam, "lang"); !lang.isEmpty()) {
+    const QString code = VideoLangTool::sharedInstance()->langCodeForLang(lang);
+    return code.isNull() ? lang : code;
+  }
+  const QString saved = savedText(settings_keys::kPlayerLangcode);
+  return saved.isEmpty() ? QString() : saved;
+}
+
+QVariantMap extraInfoOf(const QVariantMap& playParam) {
+  QVariantMap extra;
+  if (namesShow(playParam)) extra["sequence"] = "0";
+  MVHD_setObject(extra, langcodeOf(playParam), "langcode");
+  MVHD_setObject(extra, MVHD_stringValueForKey(playParam, "password"), "password");
+  if (MVHD_safeObjectForKey(playParam, "point").isValid())
+    extra["from"] = QString::number(MVHD_asLongLong(MVHD_doubleValueForKey(playParam, "point")));
+  return extra;
+}
+
+QString automaticSourceOf(const QVariantMap& next) {
+  static const QMap<QString, QString> kSources = {
+      {data_sources::kShow, play_sources::kAutoShow},
+      {data_sources::kPlaylist, play_sources::kAutoPlaylist},
+      {data_sources::kDownloads, play_sources::kAutoDownload}};
+  return kSources.value(MVHD_stringValueForKey(next, data_sources::kKey));
+}
+
+}  // namespace
+
+PlayerManager::PlayerManager(EngineMaker makeEngine)
+    : mMakeEngine(std::move(makeEngine)),
+      mPlayerWC(std::make_unique<PlayerWindowController>()),
+      mRootLayerVC(mPlayerWC->playerRootLayerController()),
+      mTitleVC(mPlayerWC->playerTitleViewController()),
+      mControllerVC(mPlayerWC->playerControllerBarController()),
+      mPlayerMediaListVC(mPlayerWC->playerMediaListController()),
+      mMediaErrorVC(mPlayerWC->playerErrorViewController()) {
+  initData();
+  addListener();
+}
+
+PlayerManager::~PlayerManager() {
+  mPlay.hashing.request_stop();
+  mRootLayerVC->delegate = nullptr;
+  mControllerVC->playControllerDelegate = nullptr;
+  mRootLayerVC->unSetupPlayView();
+}
+
+void PlayerManager::initData() {
+  mRootLayerVC->delegate = this;
+  mTitleVC->delegate = this;
+  mControllerVC->playControllerDelegate = this;
+  mPlayerMediaListVC->delegate = this;
+  mMediaErrorVC->delegate = this;
+  setUpOneShot(mPlayOnlineRecordTimer, kRecordIntervalMs, [this] { addPlayonlineRecord(); });
+}
+
+void PlayerManager::addListener() {
+  kit::Notifications::observe(commands::kUserStatusRefresh, this,
+                              [this](const QVariant&) { loginAction(); });
+  kit::Notifications::observe(commands::kLogout, this, [this](const QVariant&) { logoutAction(); });
+  QDBusConnection::systemBus().connect("org.freedesktop.login1", "/org/freedesktop/login1",
+                                       "org.freedesktop.login1.Manager", "PrepareForSleep", this,
+                                       SLOT(receiveSleepNote(bool)));
+}
+
+void PlayerManager::destructor() {
+  mPlayerWC->window()->close();
+  stopPlayer();
+  qInfo("PlayerManager：%s", __func__);
+}
+
+void PlayerManager::setupPlayer() {
+  const MXEngineConfigurationItem item{.adDataSource = this};
+  mPlayer = mMakeEngine ? mMakeEngine(item) : std::make_unique<MXEnginePlayer>(item);
+  mPlayer->setPlayerDelegate(this);
+  mRootLayerVC->setupPlayView(mPlayer->view());
+}
+
+void PlayerManager::unsetupPlayer() {
+  mRootLayerVC->unSetupPlayView();
+  MXEnginePlayer* engine = mPlayer.release();
+  engine->setPlayerDelegate(nullptr);
+  engine->deinit();
+  // It may be the one that is calling.
+  engine->setParent(this);
+  engine->deleteLater();
+}
+
+void PlayerManager::stopPlayer() {
+  if (mPlay.isStopping) return;  // The engine tells of its stop, which leads here again.
+  if (mPlayer) {
+    mPlay.isStopping = true;
+    mPlayer->stop();
+    writeEndRecord(MVHD_asLongLong(mControllerVC->currentTime()));
+    unsetupPlayer();
+    addPlayonlineRecord();
+    mPlayOnlineRecordTimer.stop();
+    mPlay.hashing.request_stop();
+    mPlay = {};
+    qInfo("PlayerManager：%s", __func__);
+  }
+  mRootLayerVC->resetController();
+}
+
+QString PlayerManager::playbackStates() const {
+  return mPlayer ? mPlayer->playBackState() : QString();
+}
+
+bool PlayerManager::showPlayWindow() {
+  if (!mPlayerWC->window()->isVisible()) return false;
+  mPlayerWC->makeKeyAndOrderFront();
+  return true;
+}
+
+void PlayerManager::playVideoWithParam(const QVariantMap& request) {
+  QVariantMap param = request;
+  MVHD_setObject(param, mPlayerModel.playParam.value("lang"), "lang");
+  openByDataSource(param);
+}
+
+void PlayerManager::openByDataSource(const QVariantMap& request) {
+  const QString source = MVHD_stringValueForKey(request, data_sources::kKey);
+  if (source == data_sources::kDownloads) return openLocal(request);
+  if (source.isNull() || source == data_sources::kShow || source == data_sources::kPlaylist)
+    openNetFile(request);
+}
+
+void PlayerManager::openNetFile(const QVariantMap& request) {
+  if (keepsPlaying(request)) return;
+  stopPlayer();
+  const QVariantMap param = playParamOf(request);
+  beginPlay(PlayType::Online, request, param);
+  if (const QString source = MVHD_stringValueForKey(request, kVvSource); !source.isEmpty())
+    MVJsonClient::sharedInstance()->reportPV(source);
+
+  const QString vid = MVHD_stringValueForKey(request, kVid);
+  const QString quality = param.value("quality").toString();
+  const QVariantMap extra = extraInfoOf(param);
+  mPlayer->enableWaterMark(false);
+  mPlayer->enableWaterMark(true);
+  mPlayer->playWithMirvoVid(vid, quality, chooseDecodeScheme("online"), extra);
+  logPlay("=>PlayerManager playvid:" +
+          QStringList{vid, quality, versions(), toString(extra)}.join(','));
+}
+
+// Serves a request for the video that is playing.
+bool PlayerManager::keepsPlaying(const QVariantMap& request) {
+  const QString vid = MVHD_stringValueForKey(request, kVid);
+  const QString source = MVHD_stringValueForKey(request, kVvSource);
+  if (!mPlayer || mPlayer->state() == kStateInitial || vid.isEmpty() || vid != mPlayer->vid())
+    return false;
+  if (source == play_sources::kReplay || source == play_sources::kUserLogin) return false;
+
+  const QString code = MVHD_stringValueForKey(request, "langcode");
+  if (!code.isNull() && code != mPlayer->langcode())
+    switchLang(VideoLangTool::sharedInstance()->langForLangCode(code));
+  showPlayWindow();
+  return true;
+}
+
+void PlayerManager::beginPlay(PlayType type, const QVariantMap& request,
+                              const QVariantMap& playParam) {
+  setupPlayer();
+  resetWndSize();
+  mPlay.extInfo = request;
+  mLocal = {};
+  mPlayerModel.resetPlayerModel();
+  mPlayerModel.playType = type;
+  mPlayerModel.playParam = playParam;
+  updatePlayListView(MVHD_stringValueForKey(request, "pageSource"));
+  updateUI(type);
+}
+
+void PlayerManager::updateUI(PlayType type) {
+  if (!mPlayerModel.isWireless) mRootLayerVC->showStartPlayView();
+  mRootLayerVC->resetController();
+  mTitleVC->resetController();
+  mControllerVC->resetController(type);
+  mMediaErrorVC->hide();
+  mMediaErrorVC->reset();
+}
+
+void PlayerManager::updatePlayListView(const QString& pageSource) {
+  if (pageSource != "playlist") mPlayerMediaListVC->hide();
+}
+
+void PlayerManager::restartPlayer(const QVariantMap& extra) {
+  qInfo("PlayerManager：%s", __func__);
+  QVariantMap request = mPlayerModel.playParam;
+  request[kVvSource] = play_sources::kReplay;
+  if (mPlayerModel.isLocalPlayType())
+    request["point"] = mControllerVC->currentTime() * kMillisecondsPerSecond;
+  request.insert(extra);
+  if (mPlayerModel.isOnlinePlayType()) return openNetFile(request);
+  if (mPlayerModel.isLocalPlayType()) openLocal(request);
+}
+
+void PlayerManager::cbRestartPlayer(const QString& quality) {
+  if (!mPlayer) return;
+  QVariantMap request = mPlayerModel.playParam;
+  request[kVvSource] = play_sources::kUserLogin;
+  if (!quality.isEmpty())
+    THDataManager::sharedManager()->importWithObject(quality, settings_keys::kPlayerQuality);
+  openNetFile(request);
+}
+
+void PlayerManager::cbPlayNext(bool automatic) {
+  stopPlayer();
+  std::optional<QVariantMap> next = cbNextPlayParam();
+  if (!next) {
+    mControllerVC->resetController(PlayType::None);
+    return showErrorPage(endPlayCode(kEndCompleted, 0, {}, false));
+  }
+  MVHD_setObject(*next, automatic ? automaticSourceOf(*next) : play_sources::kNextButton,
+                 kVvSource);
+  if (const QString lang = MVHD_stringValueForKey(mPlayerModel.playParam, "lang"); !lang.isNull()) {
+    MVHD_safeSetObject(*next, VideoLangTool::sharedInstance()->langCodeForLang(lang), "lang");
+  }
+  openByDataSource(*next);
+}
+
+bool PlayerManager::showsOnlineVideo() const {
+  return mPlayerWC->window()->isVisible() && mPlayerModel.isOnlinePlayType();
+}
+
+void PlayerManager::loginAction() {
+  if (showsOnlineVideo() &&
+      (mPlayerModel.upsMediaInfo.isPaid || UserManager::sharedInstance()->isPowerVip()))
+    restartPlayer();
+}
+
+void PlayerManager::logoutAction() {
+  if (showsOnlineVideo() && mPlayerModel.upsMediaInfo.isPaid) restartPlayer();
+}
+
+void PlayerManager::receiveSleepNote(bool fallsAsleep) {
+  if (fallsAsleep && !mPlayerModel.isWireless && mPlayer && mPlayer->state() == kStateVideoPlaying)
+    mPlayer->pause();
+}
+
+uint64_t PlayerManager::chooseDecodeScheme(const char* logName) {
+  const bool hardware = MirvoVideoTool::hardwareDecodeSupported();
+  qInfo("%s decode type: %s", logName, hardware ? "hardware" : "software");
+  return hardware ? 1 : 0;
+}
+
+QString PlayerManager::versions() {
+  return QString::fromStdString(SystemInfor::appVersion() + ',' +
+                                SystemInfor::appCFBundleVersion());
+}
+
+void PlayerManager::logPlay(const QString& line) {
+  TRDManagerService::shareInstance()->playlog(line);
+  qInfo("%s", LogText(line.toStdString()).c_str());
+}

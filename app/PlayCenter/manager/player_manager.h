@@ -1,0 +1,229 @@
+#pragma once
+
+#include <functional>
+#include <stop_token>
+
+#include "app/PlayCenter/error_page/error_page.h"
+#include "app/PlayCenter/media_list/media_list.h"
+#include "app/PlayCenter/models/player_model.h"
+#include "app/PlayCenter/play_window/window_controller.h"
+#include "player/playerengine/base/configuration.h"
+
+struct ViewedPlay;
+
+// Turns play requests into engines, one for each play, and keeps the play window in step with them.
+// Times are seconds. Main thread only.
+class PlayerManager : public QObject,
+                      public RootLayerViewControllerDelegate,
+                      public TitleViewControllerDelegate,
+                      public ControllerBarViewControllerDelegate,
+                      public PlayerMediaListViewControllerDelegate,
+                      public MediaErrorViewControllerDelegate,
+                      public MXEnginePlayerDelegate,
+                      public MXEnginePlayerAdDataSource {
+  Q_OBJECT
+
+ public:
+  using EngineMaker =
+      std::function<std::unique_ptr<MXEnginePlayer>(const MXEngineConfigurationItem&)>;
+
+  // Without a maker it takes the real engine.
+  explicit PlayerManager(EngineMaker makeEngine = nullptr);
+  ~PlayerManager() override;
+
+  // The keys of a request are in commands.h and play_request.h. A request for the video that is
+  // playing only brings the window to the front.
+  void openNetFile(const QVariantMap& request);
+  // A local file or a download, from its beginning.
+  void openLocal(const QVariantMap& request);
+  // Either of them, by the request's "dataSourceType".
+  void playVideoWithParam(const QVariantMap& request) override;
+  // False while the window is closed.
+  bool showPlayWindow();
+  void stopPlayer();
+  // Plays the current video again, with these keys added to its request.
+  void restartPlayer(const QVariantMap& extra = {});
+  void endByMultiScreen() { cbPlayNext(true); }
+  // When the application quits.
+  void destructor();
+
+  void pausePlayer();
+  void resumePlayer();
+  // Also ends a pause.
+  void seekPlayer(int seconds);
+  // From 0 to 100. It is saved.
+  void volumeChange(int volume);
+  void playSpeed(double speed);
+  void switchLang(const QString& name);
+  void switchResolution(const QString& quality);
+  void fullScreen();
+  void addPlayonlineRecord();
+
+  PlayerWindowController* playerWC() const { return mPlayerWC.get(); }
+  // Null between two plays.
+  MXEnginePlayer* player() const { return mPlayer.get(); }
+  QString playbackStates() const;
+
+  void rlStopPlay() override { stopPlayer(); }
+  void rlResumePlay() override { resumePlayer(); }
+  void rlPausePlay() override { pausePlayer(); }
+  void rlSeek(int seconds) override { seekPlayer(seconds); }
+  void rlVolumeChange(int volume) override { volumeChange(volume); }
+  void rlFullScreen() override { fullScreen(); }
+  QString rlShareVideoParam() override;
+  QVariantMap rlReportVideoParam() override;
+  void rlUpdateViewSize() override;
+  void rlDidSelectedSubtitlePath(const QString& path) override;
+  QString currentVid() override { return mPlayerModel.upsMediaInfo.encodeid; }
+
+  void tbZoomPlay() override { fullScreen(); }
+  void tbHomepage() override;
+  void tbDownload() override;
+  void titleViewControllerPlayWindowTypeChanged(TitleViewController*, WindowType type) override {
+    mPlayerWC->changeWindowType(type);
+  }
+  void tbWorkTypeChange(int preset) override { mPlayerWC->workTypeChange(preset); }
+
+  void cbResumePlay() override { resumePlayer(); }
+  void cbPausePlay() override { pausePlayer(); }
+  void cbSeek(int seconds) override { seekPlayer(seconds); }
+  void cbVolumeChange(int volume) override { volumeChange(volume); }
+  void cbPlaySpeed(double speed) override { playSpeed(speed); }
+  void cbSwitchLang(const QString& name) override { switchLang(name); }
+  void cbSwitchResolution(const QString& quality) override { switchResolution(quality); }
+  void cbFullScreen() override { fullScreen(); }
+  void cbPlayNext(bool automatic) override;
+  void cbRestartPlayer(const QString& quality) override;
+  std::optional<QVariantMap> cbNextPlayParam() override {
+    return mPlayerMediaListVC->nextVideoParam();
+  }
+  PlayerModel* cbPlayerModel() override { return &mPlayerModel; }
+  bool cbShowSubtitlesButton() override { return mPlayerModel.playType == PlayType::LocalFile; }
+  bool cbSubtitleOn() override { return mLocal.subtitleOn; }
+  QString cbSubtitleName() override;
+  float cbSubtitleDelayTime() override { return mLocal.subtitleDelayTime; }
+  void cbSubtitleSwitchDidChanged(bool on) override;
+  void cbSubtitleDelayTimeChanged(float seconds) override;
+
+  void evReplay(const QVariantMap& extra) override { restartPlayer(extra); }
+  void evGohome() override;
+  void evLogin() override;
+
+  // What an engine other than the current one tells is dropped.
+  void enginePlayerPlayerStateSwitchTo(MXEnginePlayer* engine, const QString& to,
+                                       const QString& from, const QVariantMap& userInfo) override;
+  void enginePlayerPlaybackStateSwitchTo(MXEnginePlayer* engine, const QString& to,
+                                         const QString& from, const QVariantMap& userInfo) override;
+  void enginePlayerCurrentTime(MXEnginePlayer* engine, double time, double loadedTime) override;
+  void enginePlayerSwitchSubtitle(MXEnginePlayer* engine, bool on,
+                                  const QVariantMap& extraInfo) override;
+  QString userId() const override;
+  bool isVipUser() const override;
+
+ private slots:
+  void receiveSleepNote(bool fallsAsleep);
+
+ private:
+  // What ends with a play.
+  struct Play {
+    QVariantMap extInfo;  // its request, for the view records
+    int playCodes = 0;    // kFeatureStarted while its end record is due
+    bool isRetry = false;
+    bool isStopping = false;
+    bool hasToldContentService = false;
+    bool hasTime = false;  // before that, the bar's 0 must not replace the saved position
+    bool waitFirstUpdateTime = false;
+    int64_t lastUpdateTime = 0;
+    QString oldLanguage;  // the code and the quality before a switch
+    QString oldquality;
+    std::stop_source hashing;
+  };
+
+  // Of the file that is playing.
+  struct LocalPlay {
+    QString localPlayFilePath;
+    QString localPlaySubtitlePath;  // not encoded, even after "file://"
+    bool subtitleOn = false;
+    float subtitleDelayTime = 0;
+  };
+
+  // player_manager.cpp
+  void initData();
+  void addListener();
+  void setupPlayer();
+  void unsetupPlayer();
+  bool keepsPlaying(const QVariantMap& request);
+  void beginPlay(PlayType type, const QVariantMap& request, const QVariantMap& playParam);
+  void resetWndSize() { mPlayerWC->resetWndSize(); }
+  void updateUI(PlayType type);
+  void updatePlayListView(const QString& pageSource);
+  void openByDataSource(const QVariantMap& request);
+  bool showsOnlineVideo() const;
+  void loginAction();
+  void logoutAction();
+  static uint64_t chooseDecodeScheme(const char* logName);
+  static QString versions();
+  static void logPlay(const QString& line);
+
+  // player_manager_local.cpp
+  void loadDownloadList(const QVariantMap& request);
+  QVariantMap creatLocalVideoParam(const QString& path);
+  void restoreSubtitleOffset();
+  QString localPlayFileTitle() const;
+
+  // player_manager_events.cpp
+  void playDidStop(const QString& from, const QVariantMap& userInfo);
+  void playDidFail(const OPError& error);
+  void featureDidStart();
+  void switchDidFinish(const QVariantMap& userInfo);
+  void writeStartRecord(int playCodes);
+  void writeEndRecord(int64_t position);
+  ViewedPlay viewedPlay() const;
+  QString errorDescribe() const;
+  QString playInformation() const;
+  bool prasePlaylist(const QString& json);
+  void updateOnlinePlayInfo();
+  void updateOnlinePlayInfoFinish();
+  void loadEpisodeList();
+  void updateTitleBarDownloadBtnState();
+  bool haveBarrage() const { return mPlayerModel.upsMediaInfo.type.contains("bullet"); }
+  void showErrorPage(const OPError& error) { showPlayErrorView(error, mPlayerModel.encodevid()); }
+
+  // player_manager_commands.cpp
+  void startRender(const QSizeF& videoSize);
+  // From 0 to 100. Without a saved one, the usual one is saved.
+  static int savedVolume();
+  void updateTime(double time);
+  void updateCacheTime(double fraction);
+  void updateDuration(double duration);
+  void updatePlayState(PlayState state);
+  void updateBufferState(bool buffering);
+  void updateCurrentQuality(const QString& quality);
+  void updateCurrentLang(const QString& name);
+  void updateQualityDic(const QualityDic& qualities);
+  void updateLangArray(const QStringList& names);
+  void updateLangCodeDic(const LangCodeDic& codes);
+  void qualitySwitchStart(const QString& quality);
+  void qualitySwitchEnd(const QString& quality);
+  void qualitySwitchFailed(const QString& quality);
+  void langSwitchStart(const QString& code);
+  void langSwitchEnd(const QString& code);
+  void langSwitchFailed(const QString& code);
+  void showPlayErrorView(const OPError& error, const QString& vid);
+
+  const EngineMaker mMakeEngine;
+  const std::unique_ptr<PlayerWindowController> mPlayerWC;
+  // These five belong to the window.
+  RootLayerViewController* const mRootLayerVC;
+  TitleViewController* const mTitleVC;
+  ControllerBarViewController* const mControllerVC;
+  PlayerMediaListViewController* const mPlayerMediaListVC;
+  MediaErrorViewController* const mMediaErrorVC;
+
+  PlayerModel mPlayerModel;
+  std::unique_ptr<MXEnginePlayer> mPlayer;
+  Play mPlay;
+  LocalPlay mLocal;
+  QString mLUCSessionID;
+  QTimer mPlayOnlineRecordTimer;
+};

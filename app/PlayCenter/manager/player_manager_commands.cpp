@@ -1,0 +1,247 @@
+// What the viewer asks for in the window, and what the window is told in return.
+
+#include "app/ComponentCenter/network/json_client.h"
+#include "app/ComponentCenter/settings/data_manager.h"
+#include "app/ComponentCenter/settings/settings_keys.h"
+#include "app/NUVNotification/commands.h"
+#include "app/PlayCenter/control_bar/control_bar.h"
+#include "app/PlayCenter/manager/player_manager.h"
+#include "app/PlayCenter/play_record/play_log_items.h"
+#include "app/PlayCenter/play_record/play_record_manage.h"
+#include "app/UserCenter/session/user_manager.h"
+#include "player/playerengine/engine/engine_player.h"
+#include "sdk/values/safe_value.h"
+
+namespace {
+
+constexpr int kUsualVolume = 60;
+constexpr int kFullVolume = 100;
+constexpr int kSecondsBetweenRecords = 60;
+constexpr std::chrono::milliseconds kFullScreenDelay{100};
+
+void logCommand(const char* name) { qInfo("PlayerManager：%s", name); }
+
+void saveVolume(int volume) {
+  THDataManager* settings = THDataManager::sharedManager();
+  const QVariant value = double(volume);
+  if (settings->exportWithObjectForKey(settings_keys::kPlayerVolume) != value)
+    settings->importWithObject(value, settings_keys::kPlayerVolume);
+}
+
+SwitchNotice qualityNotice(const QString& quality, const QString& oldQuality = {}) {
+  return {.switchType = SwitchNotice::kQuality, .qualityParam = quality, .oldQuality = oldQuality};
+}
+
+SwitchNotice languageNotice(const QString& code) {
+  return {.switchType = SwitchNotice::kLanguage, .languageParam = code};
+}
+
+}  // namespace
+
+void PlayerManager::pausePlayer() {
+  logCommand(__func__);
+  if (mPlayer) mPlayer->pause();
+  addPlayonlineRecord();
+}
+
+void PlayerManager::resumePlayer() {
+  logCommand(__func__);
+  if (mPlayer) mPlayer->play();
+}
+
+void PlayerManager::seekPlayer(int seconds) {
+  logCommand(__func__);
+  if (mPlayer) mPlayer->seekToTime(seconds);
+  // A seek beyond the trial may have ended the play.
+  if (mPlayer && mPlayer->isPausing()) mPlayer->play();
+  addPlayonlineRecord();
+}
+
+void PlayerManager::volumeChange(int volume) {
+  logCommand(__func__);
+  if (mPlayer) mPlayer->setVolume(float(volume) / kFullVolume);
+  saveVolume(volume);
+  mControllerVC->updateVolume(volume);
+}
+
+int PlayerManager::savedVolume() {
+  const QVariant saved =
+      THDataManager::sharedManager()->exportWithObjectForKey(settings_keys::kPlayerVolume);
+  if (saved.isValid()) return std::clamp(MVHD_asInt(saved), 0, kFullVolume);
+  saveVolume(kUsualVolume);
+  return kUsualVolume;
+}
+
+void PlayerManager::playSpeed(double speed) {
+  logCommand(__func__);
+  if (mPlayer) mPlayer->setPlaybackSpeed(speed);
+  MVJsonClient::sharedInstance()->reportPV("mvmac_speed_open_" + QString::number(speed, 'f', 1));
+}
+
+void PlayerManager::switchLang(const QString& name) {
+  logCommand(__func__);
+  if (!mPlayer) return;
+  if (const QString code = VideoLangTool::sharedInstance()->langCodeForLang(name); !code.isNull()) {
+    mPlay.oldLanguage = mPlayer->langcode();
+    mPlayer->setLangcode(code);
+  }
+  if (mPlayer) prasePlaylist(playInformation());
+}
+
+void PlayerManager::switchResolution(const QString& quality) {
+  logCommand(__func__);
+  if (mPlayer && !quality.isNull()) mPlayer->setQuality(quality);
+}
+
+void PlayerManager::fullScreen() {
+  logCommand(__func__);
+  setWindowLevel(mPlayerWC->window(), kNormalWindowLevel);
+  QTimer::singleShot(kFullScreenDelay, playerWC(), &PlayerWindowController::toggleFullScreen);
+}
+
+void PlayerManager::startRender(const QSizeF& videoSize) {
+  mPlayerWC->startPlay(videoSize);
+  if (videoSize.height() > videoSize.width()) mPlayerMediaListVC->hide();
+  updateOnlinePlayInfoFinish();
+  if (const double speed = mControllerVC->currentPlaySpeed(); speed != 0 && speed != 1)
+    mPlayer->setPlaybackSpeed(speed);
+  volumeChange(savedVolume());
+  qInfo("startRender");
+}
+
+void PlayerManager::updateTime(double time) {
+  const int64_t second = MVHD_asLongLong(time);
+  if (std::exchange(mPlay.lastUpdateTime, second) == second) return;
+  mPlay.hasTime = true;
+  mRootLayerVC->updateTime(time);
+  mControllerVC->updateTime(time);
+  if (std::exchange(mPlay.waitFirstUpdateTime, false) || second % kSecondsBetweenRecords == 0)
+    addPlayonlineRecord();
+}
+
+void PlayerManager::addPlayonlineRecord() {
+  if (!mPlay.hasTime) return;
+  if (mPlayerModel.isOnlinePlayType()) {
+    PlayRecordManage::sharedInstance()->addPlayRecordWithPlayerModel(
+        initWithPlayModel(mPlayerModel, MVHD_asInt(mControllerVC->currentTime())));
+  }
+  if (UserManager::sharedInstance()->is_login) mPlayOnlineRecordTimer.start();
+}
+
+void PlayerManager::updateCacheTime(double fraction) { mControllerVC->updateCacheTime(fraction); }
+
+void PlayerManager::updateDuration(double duration) {
+  mRootLayerVC->updateDuration(duration);
+  mControllerVC->updateDuration(duration);
+}
+
+void PlayerManager::updatePlayState(PlayState state) {
+  mRootLayerVC->updateState(state);
+  mControllerVC->updateState(state);
+}
+
+void PlayerManager::updateBufferState(bool buffering) {
+  if (!mPlayerModel.isWireless) mRootLayerVC->updateBufferState(buffering);
+}
+
+void PlayerManager::updateCurrentQuality(const QString& quality) {
+  mPlay.oldquality = quality;
+  mPlayerModel.currentQuality = quality;
+  mControllerVC->updateCurrentQuality(quality);
+}
+
+void PlayerManager::updateCurrentLang(const QString& name) {
+  const UpsMediaInfoModel& media = mPlayerModel.upsMediaInfo;
+  if (name.isEmpty())
+    return mControllerVC->updateCurrentLang(media.langDicByVid.value(media.encodeid, ""));
+  mPlayerModel.setCurrentLang(name);
+  mControllerVC->updateCurrentLang(name);
+}
+
+void PlayerManager::updateQualityDic(const QualityDic& qualities) {
+  mControllerVC->updateQualityDic(qualities);
+}
+
+void PlayerManager::updateLangArray(const QStringList& names) {
+  mControllerVC->updateLangArrary(names);
+}
+
+void PlayerManager::updateLangCodeDic(const LangCodeDic& codes) {
+  mControllerVC->updateLangCodeDic(codes);
+}
+
+void PlayerManager::qualitySwitchStart(const QString& quality) {
+  if (!quality.isEmpty()) mControllerVC->switchStart(qualityNotice(quality));
+}
+
+void PlayerManager::qualitySwitchEnd(const QString& quality) {
+  if (!quality.isEmpty())
+    mControllerVC->switchEnd(qualityNotice(quality, std::exchange(mPlay.oldquality, quality)));
+}
+
+void PlayerManager::qualitySwitchFailed(const QString& quality) {
+  if (!quality.isEmpty()) mControllerVC->switchFailed(qualityNotice(quality));
+}
+
+void PlayerManager::langSwitchStart(const QString& code) {
+  if (code.isEmpty()) return;
+  if (!mPlayerModel.isWireless) mRootLayerVC->showSwitchLangView();
+  mControllerVC->switchStart(languageNotice(code));
+}
+
+void PlayerManager::langSwitchEnd(const QString& code) {
+  if (!code.isEmpty()) mControllerVC->switchEnd(languageNotice(code));
+}
+
+void PlayerManager::langSwitchFailed(const QString& code) {
+  if (!code.isEmpty()) mControllerVC->switchFailed(languageNotice(code));
+}
+
+void PlayerManager::showPlayErrorView(const OPError& error, const QString& vid) {
+  mRootLayerVC->resetController();
+  const QRect frame = mPlayerWC->window()->geometry();
+  mPlayerWC->resetWindowErrorPage(
+      {frame.topLeft(), frame.size().expandedTo(PlayerWindowController::kErrorPageSize)});
+  mRootLayerVC->showErrorPage(error, vid);
+}
+
+QString PlayerManager::rlShareVideoParam() {
+  const QString vid = mPlayerModel.encodevid();
+  if (vid.isEmpty()) return {};
+  return serviceUrl(services::kVideoPage, "/v_page/id_" + vid + ".html");
+}
+
+QVariantMap PlayerManager::rlReportVideoParam() {
+  const UserManager* user = UserManager::sharedInstance();
+  QVariantMap param{{"isLocal", mPlayerModel.isLocalPlayType()},
+                    {"isLogin", user->is_login},
+                    {"superView", QVariant::fromValue<QWidget*>(mRootLayerVC)}};
+  MVHD_setObject(param, mPlayerModel.encodevid(), "vid");
+  MVHD_setObject(param, user->user_info.mxid, "mxid");
+  MVHD_setObject(param, mPlayerModel.videoTitle(), "title");
+  return param;
+}
+
+void PlayerManager::rlUpdateViewSize() {
+  if (mPlayer && mPlayer->view()) mPlayer->switchScreenModeTo({mPlayer->view()->rect()}, false);
+}
+
+void PlayerManager::tbHomepage() { NUVNotification::asyncPostNotify(commands::kShowMainWindow); }
+
+void PlayerManager::tbDownload() {
+  QVariantMap video;
+  MVHD_setObject(video, mPlayerModel.videoAlbumid(), command_keys::kFid);
+  MVHD_setObject(video, mPlayerModel.videoShowid(), command_keys::kShowid);
+  MVHD_setObject(video, mPlayerModel.encodevid(), command_keys::kVid);
+  NUVNotification::asyncPostNotify(commands::kDownloadVideo, video);
+}
+
+void PlayerManager::evGohome() {
+  mTitleVC->cancelStick();
+  tbHomepage();
+}
+
+void PlayerManager::evLogin() {
+  mTitleVC->cancelStick();
+  NUVNotification::asyncPostNotify(commands::kShowLogin);
+}

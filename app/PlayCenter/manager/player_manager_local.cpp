@@ -1,0 +1,160 @@
+// Files on disk, and their subtitles.
+
+#include <QFileInfo>
+#include <QUrl>
+
+#include <pthread.h>
+#include <thread>
+
+#include "app/NUVNotification/commands.h"
+#include "app/PlayCenter/control_bar/control_bar.h"
+#include "app/PlayCenter/manager/local_file_helper.h"
+#include "app/PlayCenter/manager/player_manager.h"
+#include "player/playerengine/engine/engine_player.h"
+#include "sdk/values/md5_util.h"
+#include "sdk/values/safe_value.h"
+#include "sdk/values/text_additions.h"
+#include "sdk/values/url_encode.h"
+
+namespace {
+
+constexpr char kQuality[] = "mp4";
+constexpr char kLanguage[] = "guoyu";
+constexpr uint64_t kSoftwareDecoding = 0;
+constexpr std::chrono::seconds kSubtitleOffsetDelay{1};
+
+// The engine plays a file from what looks like an answer of the service.
+constexpr char kEmptyPlayItem[] = R"({
+  "videos": {"next": {"seq": 0}},
+  "dvd": {"point": []},
+  "preview": {"thumb": [""], "timespan": ""},
+  "show": {"stage": 0, "id": "", "title": "", "encodeid": ""},
+  "local": {"quality": "mp4", "cacheVideosComplete": true, "oldEncrypt": false, "from": -1},
+  "controller": {"is_phone_stream": 0},
+  "video": {"vrType": 0, "id": "", "title": "", "seconds": 0, "type": [], "encodeid": ""}
+})";
+
+QVariantMap localPlayItem(const QString& path, bool isLocalFile, const QString& subtitleUrl) {
+  const QVariantMap segment{
+      {"fileid", ""}, {"onlineUrl", ""}, {"cdn_url", presentText(path)}, {"ad", 0}};
+  QVariantMap stream{{"audio_lang", kLanguage},
+                     {"stream_type", kQuality},
+                     {"logo", "none"},
+                     {"segs", QVariantList{segment}}};
+  if (isLocalFile) stream["stream_ext"] = QVariantMap{{"subtitle_lang", "none"}};
+
+  QVariantMap item = toDictionary(kEmptyPlayItem).toMap();
+  item["stream"] = QVariantList{stream};
+  if (!subtitleUrl.isNull())
+    item["subtitle"] =
+        QVariantList{QVariantMap{{"subtitle_lang", kLanguage}, {"url", subtitleUrl}}};
+  return item;
+}
+
+// A "%" in a plain path is no escape.
+QString decodedPath(const QString& path) {
+  return path.startsWith(kFileScheme) ? QUrl::fromPercentEncoding(path.toUtf8()) : path;
+}
+
+// Nobody waits for it: at the lowest priority it may not run for a long time.
+void hashInBackground(const QString& path, const std::stop_token& stop,
+                      void (*log)(const QString&)) {
+  if (!QFileInfo(path).isFile()) return;
+  std::thread([=] {
+    const sched_param none{};
+    pthread_setschedparam(pthread_self(), SCHED_IDLE, &none);
+    const QString digest = MD5Util::getFileMD5WithPath(path, stop);
+    if (!stop.stop_requested()) log("=>PlayerManager localfile md5:" + digest);
+  }).detach();
+}
+
+}  // namespace
+
+void PlayerManager::openLocal(const QVariantMap& request) {
+  const QString source = MVHD_stringValueForKey(request, data_sources::kKey);
+  const QString path = MVHD_stringValueForKey(request, command_keys::kFilepath);
+  const bool isDownload = source == data_sources::kDownloads;
+  stopPlayer();
+  beginPlay(isDownload ? PlayType::Downloaded : PlayType::LocalFile, request, request);
+  isDownload ? loadDownloadList(request) : mPlayerMediaListVC->loadSingleVideo();
+  mLocal.localPlayFilePath = path;
+  mTitleVC->setTitleText(QFileInfo(decodedPath(path)).completeBaseName() + "[本地]");
+  mTitleVC->hideDownload();
+
+  const QVariantMap item = creatLocalVideoParam(path);
+  const QVariantMap extra{{"enableAD", "1"},
+                          {"from", "-1"},
+                          {"playerSource", "1"},
+                          {data_sources::kKey, source.isNull() ? "playlocal" : source}};
+  mPlayer->enableWaterMark(false);
+  mPlayer->playWithPlayItem(item, kQuality,
+                            isDownload ? chooseDecodeScheme("local cache") : kSoftwareDecoding,
+                            true, extra);
+  if (!isDownload) {
+    restoreSubtitleOffset();
+    mPlayer->switchSubtitle(true);
+  }
+  logPlay(
+      "=>PlayerManager playitem:" +
+      QStringList{UrlEncode::encodeString(toString(item)), versions(), toString(extra)}.join(','));
+  hashInBackground(path, mPlay.hashing.get_token(), logPlay);
+}
+
+void PlayerManager::loadDownloadList(const QVariantMap& request) {
+  std::optional<QVariantMap> task = mPlayerModel.parseDownloadVideo(request);
+  if (!task) {
+    mPlayerMediaListVC->loadSingleVideo();
+    return mControllerVC->loadSingleVideo();
+  }
+  task->insert(command_keys::kFilepath, request.value(command_keys::kFilepath));
+  mPlayerMediaListVC->dataSourceType = data_sources::kDownloads;
+  mPlayerMediaListVC->loadDownloadVideos(*task);
+}
+
+QVariantMap PlayerManager::creatLocalVideoParam(const QString& path) {
+  const bool isLocalFile = mPlayerModel.playType == PlayType::LocalFile;
+  const QString subtitles =
+      isLocalFile ? NUVLocalFilePlayHelper::subtitlesPathForFilePath(path) : QString();
+  if (!subtitles.isEmpty()) {
+    mLocal.localPlaySubtitlePath = kFileScheme + subtitles;
+    mLocal.subtitleOn = true;
+  }
+  return localPlayItem(path, isLocalFile, mLocal.localPlaySubtitlePath);
+}
+
+void PlayerManager::restoreSubtitleOffset() {
+  if (localPlayFileTitle().isEmpty()) return;
+  const auto offset =
+      double(NUVLocalFilePlayHelper::subtitleOffsetForFilePath(localPlayFileTitle()));
+  mLocal.subtitleDelayTime = float(offset / kMillisecondsPerSecond);
+  QTimer::singleShot(kSubtitleOffsetDelay, player(),
+                     [offset, engine = player()] { engine->setSubtitleOffset(offset); });
+}
+
+QString PlayerManager::localPlayFileTitle() const {
+  return lastPathComponent(mLocal.localPlayFilePath);
+}
+
+QString PlayerManager::cbSubtitleName() { return lastPathComponent(mLocal.localPlaySubtitlePath); }
+
+void PlayerManager::cbSubtitleSwitchDidChanged(bool on) {
+  mLocal.subtitleOn = on;
+  if (mPlayer) mPlayer->switchSubtitle(on);
+}
+
+void PlayerManager::rlDidSelectedSubtitlePath(const QString& path) {
+  mLocal.localPlaySubtitlePath = decodedPath(path);
+  if (!localPlayFileTitle().isEmpty())
+    NUVLocalFilePlayHelper::saveOrUpdateWithTitle(localPlayFileTitle(),
+                                                  mLocal.localPlaySubtitlePath);
+  cbSubtitleSwitchDidChanged(true);
+  if (mPlayer) mPlayer->setSubtitleUrl(mLocal.localPlaySubtitlePath);
+}
+
+void PlayerManager::cbSubtitleDelayTimeChanged(float seconds) {
+  mLocal.subtitleDelayTime = seconds;
+  const float offset = std::round(seconds * kMillisecondsPerSecond);
+  if (!localPlayFileTitle().isEmpty())
+    NUVLocalFilePlayHelper::updateSubtitleOffset(offset, localPlayFileTitle());
+  if (mPlayer) mPlayer->setSubtitleOffset(offset);
+}

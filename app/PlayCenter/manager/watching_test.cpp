@@ -1,0 +1,210 @@
+// The manager with its window, the real engine and the local service.
+
+#include <QDropEvent>
+#include <QLineEdit>
+#include <QMimeData>
+#include <QTest>
+
+#include <gmock/gmock.h>
+
+#include "app/ComponentCenter/controls/image_button.h"
+#include "app/ComponentCenter/controls/text_views.h"
+#include "app/DB/realm_fetcher.h"
+#include "app/NUVNotification/commands.h"
+#include "app/PlayCenter/control_bar/control_bar.h"
+#include "app/PlayCenter/manager/local_file_helper.h"
+#include "app/PlayCenter/manager/player_manager.h"
+#include "app/PlayCenter/play_record/play_record_manage.h"
+#include "app/PlayCenter/views/small_views.h"
+#include "app/ZlogExt/app_log/app_log.h"
+#include "common/osal/product_folders.h"
+#include "common/osal/whole_file.h"
+#include "player/playerengine/engine/engine_player.h"
+#include "sdk/kit/notifications.h"
+#include "service/local_service.h"
+#include "tests/support/media_file.h"
+#include "tests/support/temp_folder.h"
+
+namespace {
+
+using namespace service::samples;
+
+constexpr int kPatienceMs = 60'000;
+
+QString episode(const char* show, int number) {
+  return QString::fromStdString(episodeId(show, number));
+}
+
+class Watching : public testing::Test {
+ protected:
+  Watching() {
+    service.films().find(kFilm);
+    NUVRealmFetcher::sharedInstance()->setup();
+  }
+
+  template <class Condition>
+  static bool eventually(Condition holds) {
+    return QTest::qWaitFor(holds, kPatienceMs);
+  }
+
+  bool plays(const QString& vid = {}) {
+    return eventually([&] {
+      const MXEnginePlayer* engine = manager.player();
+      return engine && engine->state() == kStateVideoPlaying &&
+             (vid.isNull() || engine->vid() == vid) && bar->currentTime() >= 1;
+    });
+  }
+
+  bool open(const QString& vid) {
+    manager.openNetFile({{"vid", vid}});
+    return plays(vid);
+  }
+
+  // The bar's first time after the start.
+  double startOf(const QString& vid) { return open(vid) ? bar->currentTime() : -1; }
+
+  void seekTo(int seconds) {
+    manager.seekPlayer(seconds);
+    ASSERT_TRUE(eventually([&] { return bar->currentTime() >= seconds; }));
+  }
+
+  void drop(const std::filesystem::path& file) {
+    QMimeData data;
+    data.setUrls({QUrl::fromLocalFile(file.c_str())});
+    QDragEnterEvent enter({}, Qt::CopyAction, &data, {}, {});
+    QDropEvent release({}, Qt::CopyAction, &data, {}, {});
+    QCoreApplication::sendEvent(manager.playerWC()->window(), &enter);
+    QCoreApplication::sendEvent(manager.playerWC()->window(), &release);
+  }
+
+  service::LocalService service;
+  support::ScopedVariable address{"MIRVO_SERVICE", service.baseAddress()};
+  PlayerManager manager;
+  ControllerBarViewController* const bar = manager.playerWC()->playerControllerBarController();
+  MediaErrorViewController* const page = manager.playerWC()->playerErrorViewController();
+  PlayerMediaListViewController* const list = manager.playerWC()->playerMediaListController();
+};
+
+TEST_F(Watching, AShowPlaysOnToItsEndPage) {
+  ASSERT_TRUE(open(episode(kShortShow, 2)));
+  ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
+  manager.seekPlayer(37);
+  ASSERT_TRUE(plays(episode(kShortShow, 3)));
+  manager.seekPlayer(37);
+  EXPECT_TRUE(eventually([&] { return page->endView->isVisible(); }));
+  EXPECT_FALSE(manager.player());
+  EXPECT_LT(startOf(episode(kShortShow, 3)), 15) << "a finished video starts anew";
+}
+
+TEST_F(Watching, AFailedStartKeepsThePositionAndItsRetryPlays) {
+  ASSERT_TRUE(open(kPlainFilm));
+  seekTo(20);
+  manager.playerWC()->window()->close();
+  PlayRecordManage::sharedInstance()->loadRecordHistoryFromLocal();
+
+  service.script("/ups/get.json", {.status = 503});
+  manager.openNetFile({{"vid", kPlainFilm}});
+  ASSERT_TRUE(eventually([&] { return page->errorView->isVisible(); }));
+  EXPECT_EQ(page->errorViewTextField->text(), "网络连接超时，请检查网络后点击重新播放");
+  EXPECT_TRUE(page->errorViewErrorCodeTextField->text().startsWith("编码：400-"));
+
+  service.restore("/ups/get.json");
+  page->retryPlayBtn->click();
+  ASSERT_TRUE(plays(kPlainFilm));
+  EXPECT_GE(bar->currentTime(), 19);
+  EXPECT_TRUE(page->isHidden());
+}
+
+TEST_F(Watching, ALockedFilmPlaysAfterItsPasswordWhichNoLogHolds) {
+  const auto log = std::make_shared<FileLogger>(
+      FileLogger::Options{.folder = QString::fromStdString(FolderPath(ProductFolder::kLog))});
+  AppLog::addLogger(log);
+  manager.openNetFile({{"vid", kLockedFilm}});
+  for (const char* password : {"open sesame", kPassword}) {
+    ASSERT_TRUE(eventually([&] { return page->passwordView->isVisible(); }));
+    page->passwordTextField->setText(password);
+    page->enterPlay();
+  }
+  EXPECT_TRUE(plays(kLockedFilm));
+  const std::string text =
+      ReadWholeFile(log->sortedLogFilePaths().value(0).toStdString()).value_or("");
+  EXPECT_THAT(text, testing::HasSubstr("playvid"));
+  EXPECT_THAT(text, testing::Not(testing::HasSubstr("sesame")));
+}
+
+TEST_F(Watching, ATrialEndsWithTheOffer) {
+  ASSERT_TRUE(open(kPaidFilm));
+  manager.seekPlayer(kTrialSeconds + 5);
+  EXPECT_TRUE(eventually([&] { return page->openVipBtn->isVisible(); }));
+}
+
+TEST_F(Watching, ASwitchKeepsThePositionAndOneThatFailsRestoresTheButton) {
+  ASSERT_TRUE(open(kFilm));
+  seekTo(12);
+  const auto says = [&](const QString& text) {
+    return eventually([&] { return bar->playMessageView->showtext() == text; });
+  };
+  bar->mediaResolutionDidSelected(0, "hd2");
+  EXPECT_TRUE(says("正在切换到超清 720P，请稍后..."));
+  EXPECT_FALSE(bar->mediaResolutionDidSelected(0, "flv"));
+  ASSERT_TRUE(says("提醒您已经切换到超清 720P"));
+  EXPECT_EQ(bar->resolutionButton->text(), "超清");
+  EXPECT_GE(bar->currentTime(), 12);
+
+  service.script("/ups/get.json", {.status = 503});
+  bar->playerLangViewControllerDidSelected(1, "英语");
+  ASSERT_TRUE(says("提醒您语种切换失败，请稍后重试"));
+  EXPECT_EQ(bar->langButton->text(), "国语");
+}
+
+TEST_F(Watching, OfFiftyQuickRequestsTheLastPlaysAndLeadsOverTheTabsEnd) {
+  for (int number = 11; number <= 60; ++number) {
+    manager.openNetFile({{"vid", episode(kLongShow, number)}});
+    QTest::qWait(number % 7 * 8);
+    ASSERT_TRUE(page->isHidden());
+  }
+  ASSERT_TRUE(plays(episode(kLongShow, 60)));
+  EXPECT_TRUE(manager.findChildren<QObject*>(Qt::FindDirectChildrenOnly).isEmpty())
+      << "engines left";
+  ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
+  EXPECT_EQ(list->navVC->tabCountNumber(), 3);
+
+  bar->nextBtnClick();
+  EXPECT_TRUE(plays(episode(kLongShow, 61)));
+  EXPECT_EQ(list->navVC->selectedTabNumber(), 2);
+}
+
+TEST_F(Watching, APlaylistPlaysOnAndALateAnswerForAShowChangesNothing) {
+  list->dataSourceType = data_sources::kShow;
+  list->loadShowVideos(kLongShow, 0);
+  manager.openNetFile({{"vid", "sampleFilm33"}, {"fid", kPlaylist}});
+  list->reset();
+  ASSERT_TRUE(eventually([&] { return list->numuerOfTotalPage() > 0; }));
+  EXPECT_EQ(list->numuerOfTotalPage(), 6);
+  EXPECT_EQ(list->nextVideoParam().value_or(QVariantMap()).value("vid"), "sampleFilm34");
+}
+
+TEST_F(Watching, DroppedFilmsKeepTheirOwnSubtitlesAndDelay) {
+  kit::Notifications::observe(commands::kPlayLocalVideo, &manager,
+                              [&](const QVariant& request) { manager.openLocal(request.toMap()); });
+  const support::TempFolder folders[2];
+  const char* const names[] = {"100% a%41.mp4", "other.mp4"};
+  for (const int i : {0, 1}) {
+    std::filesystem::copy(support::mediaFile({.seconds = 30}), folders[i] / names[i]);
+    ASSERT_TRUE(WriteWholeFile(folders[i] / "b 100%.ass",
+                               std::string("[Script Info]\nTitle: ") + names[i]));
+    drop(folders[i] / names[i]);
+    QCoreApplication::processEvents();
+    ASSERT_TRUE(plays());
+    drop(folders[i] / "b 100%.ass");
+    manager.cbSubtitleDelayTimeChanged(1.5f + float(i));
+  }
+  manager.openLocal({{"filepath", (folders[0] / names[0]).c_str()}});
+  EXPECT_EQ(manager.playerWC()->window()->windowTitle(), "100% a%41[本地]");
+  EXPECT_EQ(manager.cbSubtitleName(), "b 100%.ass");
+  EXPECT_EQ(manager.cbSubtitleDelayTime(), 1.5f);
+  const QString copy = NUVLocalFilePlayHelper::subtitlesPathForFilePath(names[0]);
+  EXPECT_THAT(ReadWholeFile(copy.toStdString()).value_or(""), testing::EndsWith(names[0]));
+}
+
+}  // namespace
