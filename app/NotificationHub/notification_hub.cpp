@@ -1,12 +1,12 @@
 #include "app/NotificationHub/notification_hub.h"
 
-#include <QFileInfo>
+#include <QUrl>
 
 #include "app/MainCenter/main_window/main_window.h"
 #include "app/NUVNotification/commands.h"
+#include "app/PlayCenter/manager/player_manager.h"
 #include "app/UserCenter/session/user_manager.h"
 #include "app/ZlogExt/app_log/app_log.h"
-#include "app/plain_player/plain_player.h"
 #include "sdk/tracking/tracking.h"
 #include "sdk/values/safe_value.h"
 
@@ -15,7 +15,6 @@ using namespace command_keys;
 namespace {
 
 constexpr char kClassName[] = "NUVNotificationCenter";
-constexpr QSize kPlayWindowSize(1280, 720);
 
 }  // namespace
 
@@ -47,10 +46,13 @@ NUVNotificationCenter::~NUVNotificationCenter() = default;
 void NUVNotificationCenter::destructor() {
   mQuitting = true;
   if (mMainwindowManager) mMainwindowManager->destructor();
-  delete mPlayWindow;
+  if (mPlayerManager) mPlayerManager->destructor();
 }
 
-void NUVNotificationCenter::releaseManagers() { mMainwindowManager.reset(); }
+void NUVNotificationCenter::releaseManagers() {
+  mPlayerManager.reset();
+  mMainwindowManager.reset();
+}
 
 void NUVNotificationCenter::showMainWindowNotificationAction(const QVariant&) {
   if (!mMainwindowManager) mMainwindowManager = std::make_unique<MainWindowManager>();
@@ -58,7 +60,7 @@ void NUVNotificationCenter::showMainWindowNotificationAction(const QVariant&) {
 }
 
 void NUVNotificationCenter::showWindowNotificationAction(const QVariant& param) {
-  if (showPlayWindow()) return qInfo("show play window");
+  if (mPlayerManager && mPlayerManager->showPlayWindow()) return qInfo("show play window");
   showMainWindowNotificationAction(param);
 }
 
@@ -71,14 +73,14 @@ QVariantMap NUVNotificationCenter::vvSource(QVariantMap request) const {
 }
 
 void NUVNotificationCenter::playVideoNotificationAction(const QVariant& param) {
-  const QVariantMap request = vvSource(param.toMap());
-  qWarning("The service's video %s can't be played yet", qUtf8Printable(request[kVid].toString()));
+  playerManager()->openNetFile(vvSource(param.toMap()));
 }
 
 void NUVNotificationCenter::playLoaclVideoNotificationAction(const QVariant& param) {
+  if (!param.isValid()) return;
+  playerManager()->openLocal(param.toMap());
   const QString path = MVHD_stringValueForKey(param, kFilepath);
   if (path.isNull()) return;
-  openLocal(path);
   NUVNotification::asyncPostNotify(commands::kUpdateLocalPlayRecord,
                                    QVariantMap{{kFilepathUrl, QUrl::fromLocalFile(path)}});
 }
@@ -108,19 +110,7 @@ void NUVNotificationCenter::logoutNotificationAction(const QVariant&) {
   AppLog::step(kClassName, "logoutNotificationAction:");
 }
 
-bool NUVNotificationCenter::showPlayWindow() {
-  if (!mPlayWindow) return false;
-  mPlayWindow->show();
-  mPlayWindow->raise();
-  mPlayWindow->activateWindow();
-  return true;
-}
-
-void NUVNotificationCenter::openLocal(const QString& path) {
-  delete mPlayWindow;
-  mPlayWindow = new PlainPlayer({path});
-  mPlayWindow->setAttribute(Qt::WA_DeleteOnClose);
-  mPlayWindow->setWindowTitle(QFileInfo(path).fileName());
-  mPlayWindow->resize(kPlayWindowSize);
-  showPlayWindow();
+PlayerManager* NUVNotificationCenter::playerManager() {
+  if (!mPlayerManager) mPlayerManager = std::make_unique<PlayerManager>();
+  return mPlayerManager.get();
 }

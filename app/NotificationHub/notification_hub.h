@@ -1,13 +1,12 @@
 #pragma once
 
 #include <QObject>
-#include <QPointer>
 #include <QVariantMap>
 
 #include <memory>
 
 class MainWindowManager;
-class QWidget;
+class PlayerManager;
 
 // Carries out the commands for the main window, playback, downloads, the browser and user tracking,
 // and owns the managers that this takes. Main thread only.
@@ -38,10 +37,10 @@ class NUVNotificationCenter : public QObject {
   void userStatusDidRefresh(const QVariant& param);
   void logoutNotificationAction(const QVariant&);
 
-  bool showPlayWindow();
-  void openLocal(const QString& path);
+  // Made on first use.
+  PlayerManager* playerManager();
 
   std::unique_ptr<MainWindowManager> mMainwindowManager;
-  QPointer<QWidget> mPlayWindow;  // deletes itself when it is closed
+  std::unique_ptr<PlayerManager> mPlayerManager;
   bool mQuitting = false;
 };
