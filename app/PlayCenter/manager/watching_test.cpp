@@ -116,8 +116,8 @@ TEST_F(Watching, AFailedStartKeepsThePositionAndItsRetryPlays) {
 }
 
 TEST_F(Watching, ALockedFilmPlaysAfterItsPasswordWhichNoLogHolds) {
-  const auto log = std::make_shared<FileLogger>(
-      FileLogger::Options{.folder = QString::fromStdString(FolderPath(ProductFolder::kLog))});
+  const auto log = std::make_shared<RollingFileLogger>(RollingFileLogger::Options{
+      .folder = QString::fromStdString(FolderPath(ProductFolder::kLog))});
   AppLog::addLogger(log);
   manager.openNetFile({{"vid", kLockedFilm}});
   for (const char* password : {"open sesame", kPassword}) {
