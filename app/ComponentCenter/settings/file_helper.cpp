@@ -89,6 +89,9 @@ void NUVFileHelper::archiveObjectToApplicationSupport(const QVariant& object, co
 }
 
 QVariant NUVFileHelper::unarchivedObjectFromApplicationSupportWithFileName(const QString& name) {
-  const auto archive = mutableDictionaryFromApplicationSupportWithFileName(name);
-  return archive ? archive->value(kArchiveRoot) : QVariant();
+  return unarchivedObjectAtPath(applicationSupportFileAppendingFilename(name));
+}
+
+QVariant NUVFileHelper::unarchivedObjectAtPath(const QString& path) {
+  return path.isNull() ? QVariant() : kit::readPlist(path).toMap().value(kArchiveRoot);
 }

@@ -32,4 +32,5 @@ struct NUVFileHelper {
   // The object is made of what a property list can hold.
   static void archiveObjectToApplicationSupport(const QVariant& object, const QString& name);
   static QVariant unarchivedObjectFromApplicationSupportWithFileName(const QString& name);
+  static QVariant unarchivedObjectAtPath(const QString& path);
 };

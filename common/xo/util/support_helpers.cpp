@@ -8,7 +8,9 @@
 
 #include <climits>
 
+#include "common/osal/product_folders.h"
 #include "common/xo/util/encodings.h"
+#include "common/xo/util/files.h"
 
 namespace {
 
@@ -50,6 +52,18 @@ std::string SystemInfor::sysVersion() {
   utsname system{};
   uname(&system);
   return versionIn(system.release);
+}
+
+std::optional<uint64_t> SystemInfor::fileSystemFreeSpace() {
+  std::filesystem::space_info space;
+  if (!xo::utils::filesystem_space(FolderPath(ProductFolder::kWorking), space)) return {};
+  return space.available;
+}
+
+std::optional<uint64_t> SystemInfor::fileSystemSpace() {
+  std::filesystem::space_info space;
+  if (!xo::utils::filesystem_space(FolderPath(ProductFolder::kWorking), space)) return {};
+  return space.capacity;
 }
 
 std::string SystemInfor::versionIn(const std::string& text) {

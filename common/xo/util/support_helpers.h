@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -36,6 +37,9 @@ struct SystemInfor {
   static std::string osType();
   /// The system's version, such as "6.1.0".
   static std::string sysVersion();
+  /// Bytes on the volume of the working folder; nothing when it doesn't tell.
+  static std::optional<uint64_t> fileSystemFreeSpace();
+  static std::optional<uint64_t> fileSystemSpace();
   /// The first number of three parts in the text, else the first of two, else "0.0.0".
   static std::string versionIn(const std::string& text);
 };
