@@ -1,0 +1,107 @@
+#include "app/DownloadCenter/dlcontroller/dlcimpl.h"
+
+#include <algorithm>
+
+#include "app/DownloadCenter/dlcontroller/command_lines.h"
+#include "common/osal/whole_file.h"
+#include "common/xo/util/files.h"
+#include "common/xo/util/paths.h"
+#include "common/xo/util/text.h"
+
+namespace xo::svc::dlcontroller {
+namespace {
+
+constexpr int kExitMilliseconds = 1000;
+
+}  // namespace
+
+dlcimpl::dlcimpl(std::string workingPath)
+    : mWorkingPath(std::move(workingPath)), mRunner(std::make_shared<dlcprocess>(mWorkingPath)) {
+  mRunner->setCallBack(this);
+  mRunner->addArgument(get_daemon_path());
+  mRunner->addArgument(L"--edbg=0");
+  mRunner->addArgument(L"--idle");
+  mRunner->startProcess();
+  // Until the daemon gets to write the file, it would name the one before, which is gone.
+  if (const pid_t child = mRunner->childId(); child > 0) {
+    std::ignore = WriteWholeFile(pathOf(kChildPidFile), std::to_string(child));
+  }
+}
+
+dlcimpl::~dlcimpl() {
+  mRunner->setCallBack(nullptr);
+  mRunner->writeToStdin("exit");
+  if (!mRunner->waitExit(kExitMilliseconds)) {
+    dlc_print("dlcimpl::~dlcimpl(): mxget didn't finish. Killing it...");
+    mRunner->killProcess();
+  }
+  mRunner->cleanProcessResource();
+}
+
+void dlcimpl::onExit(int code) { dlc_print("mxget quit with exitcode: %d", code); }
+
+int dlcimpl::request(const dlcrequest& command) {
+  const std::scoped_lock lock(mLock);
+  if (command.kind == dlcrequest::kLoad) return load(command);
+  if (command.kind == dlcrequest::kSave) {
+    save();
+    return 0;
+  }
+  const std::optional<std::string> line = commandLine(command);
+  if (!line) return kInvalid;
+  if (command.kind == dlcrequest::kOrder) {
+    if (const int refusal = reorder(command.url)) return refusal;
+  }
+  // A replayed task doesn't know its files. They go first, before the daemon can take the next add
+  // of the same video and open them again.
+  if (command.kind == dlcrequest::kDelete) removeCacheFiles(command.value);
+  mRunner->writeToStdin(*line);
+  return 0;
+}
+
+int dlcimpl::reorder(const std::string& ids) {
+  std::vector<std::string> pieces;
+  utils::split(ids, pieces, ",");
+  if (pieces.empty() || pieces.size() != mTasks.size()) {
+    dlc_print("order 参数非法: %s, orders_size=%zu, tasks_size=%zu", ids.c_str(), pieces.size(),
+              mTasks.size());
+    return kInvalid;
+  }
+  std::vector<dlctask> ordered;
+  for (const std::string& piece : pieces) {
+    const auto tid = utils::from_string<int32_t>(piece);
+    const dlctask* const task = findTask(tid);
+    if (!task) {
+      dlc_print("order %s, 未找到tid %d", ids.c_str(), tid);
+      return kUnknownTask;
+    }
+    // An id named twice would push another task out of the list.
+    if (std::ranges::count(ordered, tid, &dlctask::tid) > 0) return kInvalid;
+    ordered.push_back(*task);
+  }
+  mTasks = std::move(ordered);
+  return 0;
+}
+
+void dlcimpl::removeCacheFiles(int32_t tid) {
+  const dlctask* const task = findTask(tid);
+  if (!task) return;
+  for (const std::string& file : task->cache) {
+    if (!file.empty()) utils::filesystem_remove(file.starts_with('/') ? file : pathOf(file));
+  }
+}
+
+std::string dlcimpl::pathOf(const std::string& name) const {
+  return utils::combine_path_name(mWorkingPath, name);
+}
+
+dlctask* dlcimpl::findTask(int32_t tid) {
+  const auto found = std::ranges::find(mTasks, tid, &dlctask::tid);
+  return found == mTasks.end() ? nullptr : &*found;
+}
+
+void dlcimpl::forgetTask(int32_t tid) {
+  std::erase_if(mTasks, [tid](const dlctask& task) { return task.tid == tid; });
+}
+
+}  // namespace xo::svc::dlcontroller
