@@ -40,6 +40,11 @@ struct VideoItem {
 
   // Tags tell the replies to adds apart, and count from 0 in each run.
   void takeNewTag();
+  bool isForMembers() const { return download_status == kDownloadForMembers; }
+  // On the video, its task and its episode row.
+  void showErrorCode(const QString& code);
+  // The video and its episode row; the task's state depends on its other videos too.
+  void fail(const QString& code);
 
   int32_t tag = kNone;
   int32_t tid = kNone;  // the running daemon's id for it
