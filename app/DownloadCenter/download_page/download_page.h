@@ -166,7 +166,7 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   void stopMemberVideo(const VideoPtr& video);
 
   // daemon_events.cpp
-  void queueUpdate(Update update, const QString& json);
+  void queueUpdate(Update handler, const QString& json);
   void takeRefusedAdd(int tag, int heldTid);
   void matchReplayedTask(int tid, const QString& url);
   void takeEpisodeState(const VideoPtr& video, const TaskPtr& task, int code);

@@ -1,0 +1,251 @@
+// What the daemon's replies and events change in the tasks.
+
+#include <QJsonDocument>
+
+#include "app/DownloadCenter/dlcontroller/dlc_records.h"
+#include "app/DownloadCenter/download_page/download_page.h"
+#include "app/DownloadCenter/facade/download_wrap_interface.h"
+#include "app/DownloadCenter/records/task_states.h"
+#include "app/kit/user_notifications.h"
+#include "common/osal/product_folders.h"
+#include "sdk/values/safe_value.h"
+#include "sdk/values/url_encode.h"
+
+using namespace task_states;
+using xo::svc::dlcontroller::dlcrequest;
+using Page = MediaDownloadViewController;
+
+namespace {
+
+// The refusal of an add whose URL the daemon holds already.
+constexpr char kAlreadyHeld[] = "1";
+
+// Without members when the text is no JSON object.
+QVariantMap parse(const QString& json) {
+  return QJsonDocument::fromJson(json.toUtf8()).toVariant().toMap();
+}
+
+// 0, which no task has, when the event names none.
+int tidOf(const QVariant& event) { return qMax(0, MVHD_intValueForKey(event, "tid")); }
+
+QString pathOfStoreName(const QString& encodedName) {
+  return QString::fromStdString(FolderPath(ProductFolder::kWorking)) + '/' +
+         UrlEncode::decodeString(encodedName);
+}
+
+}  // namespace
+
+void Page::callBackResponse(const QString& json) { queueUpdate(&Page::updateResponse, json); }
+
+void Page::callBackLoadTaskResponse(const QString& json) {
+  queueUpdate(&Page::updateLoadTaskResponse, json);
+}
+
+void Page::callBackFileInfoReady(const QString& json) {
+  queueUpdate(&Page::updateFileInfoReady, json);
+}
+
+void Page::callBackStateChanged(const QString& json) {
+  queueUpdate(&Page::updateStateChanged, json);
+}
+
+void Page::callBackProgressChanged(const QString& json) {
+  queueUpdate(&Page::updateProgressChanged, json);
+}
+
+void Page::callBackErrInfo(const QString& json) { queueUpdate(&Page::updateErrInfo, json); }
+
+void Page::callBackConnectInfo(const QString& json) { queueUpdate(&Page::updateConnectInfo, json); }
+
+void Page::queueUpdate(Update handler, const QString& json) {
+  const auto apply = [this, handler, json, generation = DownloadWrapInterface::daemonGeneration()] {
+    // The ids of a daemon that has been replaced are void.
+    if (isDestructoring || generation != DownloadWrapInterface::daemonGeneration()) return;
+    (this->*handler)(json);
+  };
+  QMetaObject::invokeMethod(this, apply, Qt::QueuedConnection);
+}
+
+// A running task repeats its state and file each second. With many tasks, writing both files for
+// each would keep a core busy, so mere progress waits.
+void Page::saveTasks(bool changed) {
+  if (!mSavedHistory) return;
+  if (!changed) {
+    if (!mProgressSave.isActive()) mProgressSave.start();
+    return;
+  }
+  mProgressSave.stop();
+  if (mDaemonIsReady) downloadWrapInterface->onSave();
+  saveHistory();
+}
+
+void Page::updateResponse(const QString& json) {
+  const QVariantMap reply = parse(json);
+  const QString ec = MVHD_stringValueForKey(reply, "ec");
+  const int command = reply.contains("cmd") ? MVHD_asInt(reply["cmd"]) : dlcrequest::kUnknown;
+  const int tag = MVHD_intValueForKey(reply, "tag");
+  const int tid = tidOf(reply);
+  const bool answersAdd =
+      command == dlcrequest::kAdd && reply.contains("tag") && reply.contains("tid");
+
+  if (ec == "0") {
+    if (answersAdd) add_response(tag, tid);
+    if (command == dlcrequest::kDelete) del_response(tid);
+    if (command == dlcrequest::kStart) start_response(tid);
+    if (command == dlcrequest::kPause) stop_response(tid);
+    saveTasks();
+  } else {
+    if (answersAdd) takeRefusedAdd(tag, ec == kAlreadyHeld ? tid : VideoItem::kNone);
+    qInfo("updateResponse:%s", qUtf8Printable(ec));
+  }
+  const QVariant count = reply["download_context_count"];
+  if (count.isValid() && MVHD_asInt(count) >= 0) setDownloadNum(MVHD_asInt(count));
+}
+
+void Page::add_response(int tag, int tid) {
+  const VideoPtr video = taskDownloadByTag(tag);
+  if (!video) return;
+  video->tid = tid;
+  video->inkernel = true;
+  video->isBeingAdded = false;
+  downloadWrapInterface->onStart(tid);
+  sendNotifMessage(*video, false);
+}
+
+// With the id of the task that is in its way, a retry deletes that first.
+void Page::takeRefusedAdd(int tag, int heldTid) {
+  const VideoPtr video = taskDownloadByTag(tag);
+  if (!video) return;
+  video->isBeingAdded = false;
+  if (!taskDownloadBytid(heldTid)) video->tid = heldTid;
+  video->fail(task_errors::kDaemonGone);
+  if (const TaskPtr task = video->task.lock()) updateTaskState(*task, *video);
+  saveTasks();
+}
+
+void Page::updateLoadTaskResponse(const QString& json) {
+  for (const QVariant& entry : MVHD_arrayValueForKey(parse(json), "tasks").toList()) {
+    if (const int tid = tidOf(entry)) matchReplayedTask(tid, MVHD_stringValueForKey(entry, "url"));
+  }
+  for (const VideoPtr& video : std::as_const(videoArray)) {
+    if (video->tid != VideoItem::kNone || video->state == kFinished) continue;
+    video->takeNewTag();
+    video->state = kFailed;
+    if (const TaskPtr task = video->task.lock()) task->setTaskState(kFailed);
+  }
+  runHeldActions();
+  saveTasks();
+  updateDownloadNumMainThread(downloadNum);
+}
+
+void Page::matchReplayedTask(int tid, const QString& url) {
+  bool isKnown = false;
+  for (const VideoPtr& video : std::as_const(videoArray)) {
+    // A store that is older than the history must not take a finished film back.
+    if (video->downurl != url || video->state == kFinished) continue;
+    isKnown = true;
+    video->tid = tid;
+    const TaskPtr task = video->task.lock();
+    if (video->state != kFailed) {
+      video->state = kPaused;
+      video->errorCode.clear();  // or it would never show as downloading again
+      if (task && !task->hasEpisodes()) task->setErrorCode("");
+    }
+    if (task) updateTaskState(*task, *video);
+  }
+  if (!isKnown) downloadWrapInterface->onDelete(tid);
+}
+
+void Page::updateFileInfoReady(const QString& json) {
+  const QVariantMap info = parse(json);
+  const VideoPtr video = taskDownloadBytid(tidOf(info));
+  if (!video) return saveTasks(false);
+  const auto facts = [&] {
+    return std::tuple(video->file_path, video->duration, video->filesize, video->format);
+  };
+  const auto before = facts();
+
+  if (const QString name = info["sn"].toString(); !name.isEmpty())
+    video->file_path = pathOfStoreName(name);
+  if (const float seconds = MVHD_asFloat(info["duration"]); seconds != 0) video->duration = seconds;
+  if (info.contains("filesize")) video->filesize = MVHD_asFloat(info["filesize"]);
+  if (info.contains("format")) video->format = info["format"].toString();
+  saveTasks(facts() != before);
+}
+
+void Page::updateStateChanged(const QString& json) {
+  const QVariantMap event = parse(json);
+  const VideoPtr video = taskDownloadBytid(tidOf(event));
+  const TaskPtr task = video ? video->task.lock() : nullptr;
+  if (!task || !event.contains("state")) return saveTasks(false);
+
+  const QString before = video->state;
+  const DaemonState code = downloadState(event["state"].toString());
+  if (task->hasEpisodes()) {
+    takeEpisodeState(video, task, code);
+  } else {
+    takeSingleState(video, task, code);
+  }
+  const bool changed = video->state != before;
+  if (changed && video->state == kFinished) finishVideo(video);
+  saveTasks(changed);
+}
+
+void Page::takeEpisodeState(const VideoPtr& video, const TaskPtr& task, int code) {
+  showTaskState(*task, *video, code);
+  const QString state = workingState(code);
+  const TaskPtr row = video->showtask.lock();
+  if (row) row->setTaskState(state);
+  if (row || state == kFailed) video->state = state;
+}
+
+void Page::takeSingleState(const VideoPtr& video, const TaskPtr& task, int code) {
+  const QString state = singleVideoState(code);
+  // The daemon goes on "downloading" for a second after it has told of an error.
+  if (state.isEmpty() || (code == DL_DOWNLOADING && !video->errorCode.isEmpty())) return;
+  video->state = state;
+  task->setTaskState(state);
+}
+
+void Page::finishVideo(const VideoPtr& video) {
+  downloadWrapInterface->onPause(video->tid);  // refused, but the refusal brings the new count
+  sendNotifMessage(*video, false);
+  updateSysSpace();
+}
+
+void Page::updateProgressChanged(const QString& json) {
+  const QVariantMap event = parse(json);
+  const VideoPtr video = taskDownloadBytid(tidOf(event));
+  const float size = MVHD_asFloat(event["filesize"]);
+  if (!video || size == 0 || !event.contains("finish_filesize")) return;
+  const float percent = MVHD_asFloat(event["finish_filesize"]) / size * 100;
+  video->oldprogress = QString::number(static_cast<int>(qBound(0.0f, percent, 100.0f)));
+
+  const TaskPtr task = video->task.lock();
+  const TaskPtr shown = task && task->hasEpisodes() ? video->showtask.lock() : task;
+  if (shown) shown->setProgress(video->oldprogress);
+}
+
+void Page::updateErrInfo(const QString& json) {
+  const QVariantMap event = parse(json);
+  if (const VideoPtr video = taskDownloadBytid(tidOf(event))) {
+    video->showErrorCode(MVHD_stringValueForKey(event, "eclo"));
+  }
+}
+
+void Page::sendNotifMessage(const VideoItem& video, bool exitTaskSign) {
+  kit::UserNotification notice{.subtitle = video.title,
+                               .actionButtonTitle = "确定",
+                               .otherButtonTitle = "取消",
+                               .userInfo = {{"ulr", video.downurl}}};
+  if (exitTaskSign) {
+    notice.title = "任务已存在";
+    notice.informativeText = video.title + "视频已在离线列表";
+  } else if (video.state == kFinished) {
+    notice.title = "下载完成";
+    notice.informativeText = "已下载完成";
+  } else if (video.state.isEmpty()) {
+    notice.title = notice.informativeText = "开始下载";
+  }
+  kit::UserNotificationCenter::defaultUserNotificationCenter()->deliverNotification(notice);
+}

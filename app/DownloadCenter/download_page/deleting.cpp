@@ -1,0 +1,84 @@
+// Taking tasks out of the lists, with their files.
+
+#include <QDir>
+
+#include "app/ComponentCenter/controls/alert.h"
+#include "app/DownloadCenter/download_page/download_folders.h"
+#include "app/DownloadCenter/download_page/download_page.h"
+#include "app/DownloadCenter/records/task_states.h"
+#include "app/DownloadCenter/task_cells/task_collection.h"
+
+using Page = MediaDownloadViewController;
+
+namespace {
+
+void confirm(Page* page, const QString& question, std::function<void()> action) {
+  showAlertWithMessageText("提示", question, "取消", "确定", page, nullptr,
+                           [guard = QPointer(page), action = std::move(action)] {
+                             if (guard) action();
+                           });
+}
+
+}  // namespace
+
+void Page::clickDelButton() {
+  if (!taskArray().isEmpty()) confirm(this, "是否全部清空", [this] { cleanAllDownloads(); });
+}
+
+void Page::cleanAllDownloads() {
+  whenDaemonIsReady([this] {
+    for (const TaskPtr& task : TaskList(taskArray())) deleteWholeTask(task);
+    QDir(download_folders::thumbnails()).removeRecursively();
+    QDir(download_folders::segments()).removeRecursively();
+    saveHistory();
+    updateSysSpace();
+  });
+}
+
+void Page::deleteTask(const TaskPtr& task) {
+  if (task) deleteTask(task, true);
+}
+
+void Page::deleteTask(const TaskPtr& task, bool remind) {
+  if (remind && task->hasEpisodes()) {
+    return confirm(this, "是否删除节目", [this, task] { deleteTask(task, false); });
+  }
+  whenDaemonIsReady([this, task] {
+    task->type == DownloadTaskItem::kEpisodeRow ? deleteEpisodeRow(task) : deleteWholeTask(task);
+    saveHistory();
+    updateSysSpace();
+  });
+}
+
+void Page::deleteWholeTask(const TaskPtr& task) {
+  for (const VideoPtr& video : VideoList(task->videos)) deleteVideo(video);
+  taskArrayController->removeObject(task);
+}
+
+void Page::deleteEpisodeRow(const TaskPtr& row) {
+  const VideoPtr video = std::exchange(row->videos, {}).value(0);
+  const TaskPtr parent = video ? video->task.lock() : nullptr;
+  showArrayController->removeObject(row);
+  if (!parent) return;
+  deleteVideo(video);
+  if (parent->videos.isEmpty()) {
+    taskArrayController->removeObject(parent);
+    return closeEpisodeWindow();
+  }
+  parent->setCurrentDownloadedEpisode(QString::number(parent->videos.size()));
+
+  // The reason that the task shows must be that of an episode it still has.
+  const auto failed = std::ranges::find(parent->videos, task_states::kFailed, &VideoItem::state);
+  if (failed == parent->videos.end()) parent->setErrorCode("");
+  updateTaskState(*parent, failed == parent->videos.end() ? *video : **failed);
+}
+
+void Page::deleteVideo(const VideoPtr& video) {
+  if (video->state == task_states::kFinished) {
+    if (!video->file_path.isEmpty()) QFile::remove(video->file_path);
+  } else {
+    dropFromDaemon(video);
+  }
+  if (const TaskPtr task = video->task.lock()) task->videos.removeOne(video);
+  videoArray.removeOne(video);
+}
