@@ -4,6 +4,14 @@
 
 class QSinglePointEvent;
 
+// At the rectangle's least x and y, also when a side of it is negative.
+inline QRectF RectWithOriginAndSize(const QRectF& rect, qreal width, qreal height) {
+  return {rect.normalized().topLeft(), QSizeF(width, height)};
+}
+inline bool RectHasNaNComponent(const QRectF& rect) {
+  return qIsNaN(rect.x()) || qIsNaN(rect.y()) || qIsNaN(rect.width()) || qIsNaN(rect.height());
+}
+
 // What pages do with any widget. Subviews are the child widgets that are no windows, in their
 // stacking order from the lowest. A widget that changes its parent is not hidden by that.
 namespace view {

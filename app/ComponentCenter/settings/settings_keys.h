@@ -22,6 +22,18 @@ inline constexpr char MainWndHeight[] = "MainWndHeight";
 inline constexpr char BarrageSwitch[] = "BarrageSwitch";
 inline constexpr char BarragePos[] = "BarragePos";
 inline constexpr char BarrageColor[] = "BarrageColor";
+inline constexpr char MVBarrageServerDifferenceTime[] = "MVBarrageServerDifferenceTime";
+// How bullet comments are watched.
+inline constexpr char isBarrageSwitchOn[] = "isBarrageSwitchOn";
+inline constexpr char viewingAlpha[] = "viewingAlpha";
+inline constexpr char displayArea[] = "displayArea";
+inline constexpr char showDuration[] = "showDuration";
+inline constexpr char isFilteringTopBarrage[] = "isFilteringTopBarrage";
+inline constexpr char isFilteringBottomBarrage[] = "isFilteringBottomBarrage";
+inline constexpr char isFilteringColorBarrage[] = "isFilteringColorBarrage";
+// The filters' older form, which is only read.
+inline constexpr char filteringPositionTypes[] = "filteringPositionTypes";
+inline constexpr char textColorWhiteLists[] = "textColorWhiteLists";
 
 // Set by hand only.
 inline constexpr char kServiceDomain[] = "kServiceDomain";
