@@ -107,8 +107,9 @@ void NUVSubtitlesViewController::addSubtitles() {
   chooser->setAttribute(Qt::WA_DeleteOnClose);
   chooser->setFileMode(QFileDialog::ExistingFile);
   // The popover closes meanwhile, and this panel may be gone when the choice comes.
-  connect(chooser, &QFileDialog::urlSelected, chooser,
-          [self = QPointer(this), report = subtitlesChangedClosure](const QUrl& url) {
+  connect(chooser, &QFileDialog::fileSelected, chooser,
+          [self = QPointer(this), report = subtitlesChangedClosure](const QString& path) {
+            const QUrl url = QUrl::fromLocalFile(path);
             if (self) {
               self->subtitleName = url.fileName();
               self->mSubtitlesIndicateLabel->setText(url.fileName());
