@@ -64,7 +64,9 @@ void RootLayerViewController::setUpInput() {
   mEventMonitor = std::make_unique<kit::EventMonitor>(
       QList{QEvent::MouseButtonPress, QEvent::MouseMove, QEvent::KeyPress, QEvent::KeyRelease},
       [this](QWindow* target, QEvent* event) {
-        return target == window()->windowHandle() && monitor(*event);
+        if (target == window()->windowHandle()) return monitor(*event);
+        // A popover takes the keyboard, also one that opened under a passing pointer.
+        return isPopoverOf(target, this) && !event->isPointerEvent() && monitor(*event);
       });
 }
 

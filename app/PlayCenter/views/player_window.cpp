@@ -2,6 +2,7 @@
 
 #include <QDropEvent>
 #include <QFileInfo>
+#include <QGuiApplication>
 #include <QMimeData>
 #include <QScreen>
 #include <QWindow>
@@ -64,6 +65,9 @@ PlayerWindow::PlayerWindow() : QWidget(nullptr, Qt::Window | Qt::FramelessWindow
   frame.moveCenter(screen()->availableGeometry().center());
   setGeometry(frame);
   addEdgeHandles();
+  connect(qGuiApp, &QGuiApplication::focusWindowChanged, this, [this](const QWindow* focused) {
+    emit activeChanged(focused == windowHandle() || isPopoverOf(focused, this));
+  });
 }
 
 bool PlayerWindow::canSuppportSubtitleType(const QString& extension) {
@@ -137,11 +141,15 @@ void PlayerWindow::dropEvent(QDropEvent* event) {
 }
 
 void PlayerWindow::changeEvent(QEvent* event) {
-  if (event->type() == QEvent::ActivationChange) emit activeChanged(isActiveWindow());
   if (event->type() != QEvent::WindowStateChange || isFullScreen() == mWasFullScreen) return;
   mWasFullScreen = isFullScreen();
   for (QWidget* handle : mHandles) handle->setHidden(mWasFullScreen);
   emit fullScreenChanged(mWasFullScreen);
+}
+
+bool isPopoverOf(const QWindow* window, const QWidget* view) {
+  return window && window->type() == Qt::Tool &&
+         window->transientParent() == view->window()->windowHandle();
 }
 
 int windowLevel(const QWidget* view) {

@@ -40,6 +40,7 @@ class PlayerWindow : public QWidget {
   void didMove();
   void didEndLiveResize();
   void fullScreenChanged(bool fullScreen);
+  // It stays active while one of its popovers is.
   void activeChanged(bool active);
 
  protected:
@@ -58,6 +59,9 @@ class PlayerWindow : public QWidget {
   QList<QWidget*> mHandles;
   bool mWasFullScreen = false;
 };
+
+// Whether it is one of the popovers of the window that the view lies in.
+bool isPopoverOf(const QWindow* window, const QWidget* view);
 
 // The levels of a window that is, or is not, kept above the others.
 inline constexpr int kNormalWindowLevel = 0;
