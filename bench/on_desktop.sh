@@ -1,0 +1,24 @@
+# Sourced in place of common.sh by the benchmarks that drive the client: they go on on a display of
+# their own, with a window manager, and with the local service and its films in $films.
+if [ -z "${ON_DESKTOP:-}" ]; then ON_DESKTOP=1 exec "$(dirname "$0")"/../tests/on_display "$0" "$@"; fi
+source "$(dirname "$0")"/common.sh
+build mirvo mirvo_service
+mirvo=$built/app/mirvo
+
+openbox &>/dev/null &
+films=$MIRVO_HOME/movies
+mkdir -p "$films"
+read -r MIRVO_SERVICE < <(exec setpriv --pdeathsig TERM "$built"/service/mirvo_service 2>/dev/null)
+export MIRVO_SERVICE
+
+# eventually WHAT COMMAND...: waits until the command succeeds.
+eventually() {
+  for _ in {1..600}; do "${@:2}" && return || sleep 0.05; done
+  fail "$1"
+}
+
+# make_film FILE SECONDS: 1080p, with its time in the picture.
+make_film() {
+  ffmpeg -v error -f lavfi -i testsrc2=s=1920x1080:r=25 -f lavfi -i sine=r=48000 -t "$2" \
+    -c:v libx264 -preset veryfast -g 25 -pix_fmt yuv420p -c:a aac -ac 2 "$1"
+}
