@@ -1,6 +1,7 @@
 // From the viewer's choice to tasks, and to the daemon's add commands.
 
 #include <QDir>
+#include <QRegularExpression>
 #include <QUrl>
 
 #include "app/ComponentCenter/controls/alert.h"
@@ -131,7 +132,9 @@ QString Page::creatDownloadUrl(const QString& vid, QString title, const QString&
   if (const QString domain = setting(settings_keys::kServiceDomain); !domain.isEmpty()) {
     url += "&new_domain=" + domain;
   }
-  title.replace('"', '_').replace('?', '_');
+  // The history can't hold control characters, and would lose the way to a file named with one.
+  static const QRegularExpression kUnfit(R"(["?\x00-\x1f\x{fffe}\x{ffff}])");
+  title.replace(kUnfit, "_");
   url += "&sn=" +
          UrlEncode::encodeString(title + '_' + VideoQualityTool::qualityParam2Quality(quality));
   if (!fid.isNull()) url += kPlaylistMark + encodedId(fid);

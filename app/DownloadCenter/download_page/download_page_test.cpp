@@ -1,0 +1,290 @@
+// The page with the real daemon and the local service.
+
+#include "app/DownloadCenter/download_page/download_page.h"
+
+#include <gmock/gmock.h>
+
+#include <QDialog>
+#include <QDir>
+#include <QJsonDocument>
+#include <QTest>
+
+#include <csignal>
+
+#include "app/ComponentCenter/controls/custom_button.h"
+#include "app/ComponentCenter/controls/text_views.h"
+#include "app/DownloadCenter/download_manager/download_manager.h"
+#include "app/DownloadCenter/download_manager/download_window.h"
+#include "app/DownloadCenter/download_page/download_folders.h"
+#include "app/DownloadCenter/facade/controller_wrap.h"
+#include "app/DownloadCenter/task_cells/episode_window.h"
+#include "app/DownloadCenter/task_cells/task_cell.h"
+#include "app/DownloadCenter/task_cells/task_collection.h"
+#include "app/NUVNotification/commands.h"
+#include "app/PlayCenter/views/episode_button.h"
+#include "common/osal/product_folders.h"
+#include "common/osal/whole_file.h"
+#include "service/local_service.h"
+#include "tests/support/shell.h"
+#include "tests/support/temp_folder.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using namespace task_states;
+namespace samples = service::samples;
+using Page = MediaDownloadViewController;
+
+#define AWAIT(condition) ASSERT_TRUE(QTest::qWaitFor([&] { return bool(condition); }, 60000))
+
+QString episode(int number) { return samples::episodeId(samples::kShortShow, number).c_str(); }
+
+std::filesystem::path working(const char* name) {
+  return FolderPath(ProductFolder::kWorking) / name;
+}
+
+pid_t daemonId() { return std::stoi(ReadWholeFile(working("childPid")).value()); }
+
+QVariantMap store() {
+  const std::string text = ReadWholeFile(working("dlc.json")).value_or("");
+  return QJsonDocument::fromJson(text.c_str()).toVariant().toMap();
+}
+
+QStringList segmentFiles() { return QDir(download_folders::segments()).entryList(QDir::Files); }
+
+void click(QWidget* button) { QTest::mouseClick(button, Qt::LeftButton); }
+
+class Downloads : public testing::Test {
+ protected:
+  Downloads() {
+    DlControllerWrap::restart_count = 0;
+    EXPECT_TRUE(WriteWholeFile(working("pid"), std::to_string(getpid())));
+    mService.films().find(samples::kFilm);
+    kit::Notifications::observe(
+        commands::kShowDownloadTaskNum, &mContext,
+        [this](const QVariant& badge) { mBadges << badge.toMap()["num"].toInt(); });
+    kit::Notifications::observe(commands::kPlayLocalVideo, &mContext,
+                                [this](const QVariant& request) { mPlayed = request.toMap(); });
+    mPage.emplace();
+  }
+
+  // Each as a task of its own.
+  static void add(const QStringList& vids, QVariantMap request = {{"type", "videoid"}}) {
+    QVariantList videos;
+    for (const QString& vid : vids) videos << QVariantMap{{"vid", vid}, {"episode", 1}};
+    request["vidArray"] = videos;
+    NUVNotification::syncPostNotify(commands::kDownloadVideosArray, request);
+  }
+  // Returns when each has some of its segments, and the service holds back the rest.
+  void addAndCatchRunning(const QStringList& vids) {
+    mService.script("/media/", {.delay = 1500ms});
+    add(vids);
+    AWAIT(std::ranges::count_if(mPage->videoArray, [](const VideoPtr& video) {
+            return video->state == kDownloading && video->oldprogress.toInt() > 0;
+          }) == vids.size());
+    mService.script("/media/", {.delay = 10min});
+  }
+  qsizetype count(const QString& state) const {
+    return std::ranges::count(mPage->taskArray(), state, &DownloadTaskItem::taskState);
+  }
+  TaskCollectionViewItem* cell(int index) const {
+    return mPage->downloadTaskCollection->cells().at(index);
+  }
+
+  const support::TempHome mHome;
+  service::LocalService mService;
+  const support::ScopedVariable mAddress{"MIRVO_SERVICE", mService.baseAddress()};
+  QObject mContext;
+  QList<int> mBadges;
+  QVariantMap mPlayed;
+  std::optional<Page> mPage;
+};
+
+TEST_F(Downloads, PickedEpisodesBecomeOneRowAndPlayWhenFinished) {
+  DownloadManager manager;
+  for (const int number : {3, 1, 2}) {
+    manager.downloadWnd.reset();
+    manager.downloadVideo({{"showid", samples::kShortShow}});
+    AWAIT(manager.downloadWnd);
+    click(manager.downloadWnd->downloadCellViewDic[0]->downloadShowBtn()[number - 1]);
+    click(manager.downloadWnd->downloadBtn);
+  }
+  AWAIT(mPage->videoArray.size() == 3 && count(kFinished) == 1 && mBadges.last() == 0);
+  EXPECT_GT(std::ranges::max(mBadges), 1);
+  EXPECT_EQ(cell(0)->currentDownloadedEpisodeLabel->text(), "3/3");
+
+  const VideoList videos = mPage->taskArray().at(0)->videos;
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(videos[i]->seq, QString::number(i + 1));
+    const std::string packets =
+        support::runShell("tail -c +35 '" + videos[i]->file_path.toStdString() +
+                              "' >film && ffprobe -v error "
+                              "-select_streams v -count_packets -show_entries "
+                              "stream=width,nb_read_packets -of csv=p=0 film",
+                          mHome.path());
+    EXPECT_EQ(packets, "1024,1000\n");  // 40 s in "hd2"
+  }
+  click(cell(0)->shadowView);
+  ASSERT_TRUE(mPage->showWndControl);
+  click(mPage->showTaskCollection->cells()[0]->delBtn);
+  EXPECT_FALSE(QFile::exists(videos[0]->file_path));
+  EXPECT_EQ(cell(0)->currentDownloadedEpisodeLabel->text(), "2/3");
+  click(mPage->showTaskCollection->cells()[0]->shadowView);
+  EXPECT_EQ(mPlayed["filepath"], videos[1]->file_path);
+  EXPECT_EQ(mPlayed["showid"], samples::kShortShow);
+  EXPECT_FALSE(mPage->showWndControl);
+}
+
+TEST_F(Downloads, GoOnAfterARestartWithWhatIsMissing) {
+  addAndCatchRunning({samples::kPlainFilm});
+  const pid_t daemon = daemonId();
+  mPage.emplace();
+  EXPECT_EQ(kill(daemon, 0), -1);
+  AWAIT(count(kPaused) == 1);
+
+  mService.restore("/media/");
+  const std::string firstSegment = mService.requests("/media/").front().target;
+  click(cell(0)->controlBtn);
+  AWAIT(count(kFinished) == 1);
+  EXPECT_EQ(std::ranges::count(mService.requests("/media/"), firstSegment,
+                               [](const auto& request) { return request.target; }),
+            1);
+  EXPECT_THAT(segmentFiles(), testing::IsEmpty());
+}
+
+class DaemonKilled : public Downloads, public testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(ViewerClicksFirst, DaemonKilled, testing::Bool());
+
+TEST_P(DaemonKilled, RunningVideosFailAndTheFinishedOneStays) {
+  add({samples::kFilm});
+  AWAIT(count(kFinished) == 1);
+  const VideoPtr finished = mPage->videoArray[0];
+  const QString file = finished->file_path;
+  addAndCatchRunning({episode(1), samples::kPlainFilm});
+
+  const pid_t daemon = daemonId();
+  kill(daemon, SIGKILL);
+  if (GetParam()) {
+    while (DlControllerWrap::isDaemonAlive()) std::this_thread::yield();
+    click(cell(1)->controlBtn);
+  }
+  AWAIT(count(kFailed) == 2 && mPage->videoArray[0]->tid > 0);
+  for (const int i : {1, 2}) EXPECT_EQ(cell(i)->errorCodeField->text(), "2905");
+  EXPECT_EQ(store()["tasks"].toList().size(), 2);
+
+  mService.restore("/media/");
+  click(mPage->startBtn);
+  click(mPage->startBtn);
+  AWAIT(count(kFinished) == 3);
+  EXPECT_EQ(DlControllerWrap::restart_count, 1);
+  EXPECT_EQ(finished->file_path, file);
+  EXPECT_EQ(QDir(download_folders::videos()).entryList({"*.qvx"}).size(), 3);
+}
+
+class StoreDamaged : public Downloads, public testing::WithParamInterface<std::string> {};
+INSTANTIATE_TEST_SUITE_P(How, StoreDamaged, testing::Values("missing", "cut", "twice"));
+
+TEST_P(StoreDamaged, EveryRowCanStillBeDeletedOrFinished) {
+  addAndCatchRunning({samples::kFilm, samples::kPlainFilm});
+  mPage.reset();
+  QVariantMap content = store();
+  const QVariantList tasks = content["tasks"].toList();
+  content["tasks"] = QVariantList{tasks.at(0), tasks.at(0), tasks.at(1)};
+  std::string text = QJsonDocument::fromVariant(content).toJson().toStdString();
+  if (GetParam() == "cut") text.resize(text.size() / 2);
+  ASSERT_TRUE(WriteWholeFile(working("dlc.json"), text));
+  if (GetParam() == "missing") remove(working("dlc.json"));
+
+  mPage.emplace();
+  AWAIT(count(GetParam() == "twice" ? kPaused : kFailed) == 2);
+  const QStringList before = segmentFiles();
+  click(cell(1)->delBtn);
+  const QString kept = mPage->videoArray.at(0)->downurl;
+  for (const QVariant& task : tasks) {
+    if (task.toMap()["url"] != kept) continue;
+    for (const QVariant& cache : task.toMap()["cache"].toList()) {
+      const QFileInfo segment(cache.toMap()["cache"].toString());
+      EXPECT_EQ(segmentFiles().contains(segment.fileName()), before.contains(segment.fileName()));
+    }
+  }
+  mService.restore("/media/");
+  click(cell(0)->controlBtn);
+  AWAIT(count(kFinished) == 1);
+  if (GetParam() == "twice") {
+    EXPECT_THAT(segmentFiles(), testing::IsEmpty());
+  }
+}
+
+TEST_F(Downloads, HostileTitlesAndIdsStayInTheWorkingFolder) {
+  const support::TempFolder outside;
+  const QString elsewhere = outside.path().c_str();
+  const struct {
+    QString vid, title, fid;
+    QString state = kFinished;
+  } cases[] = {
+      {samples::kPlainFilm, "a/../../b", {}},          {samples::kFilm, "..", {}},
+      {episode(1), QString(100, u'山'), {}},           {episode(2), "a\x01<b>&tf=" + elsewhere, {}},
+      {"x?new_domain=127.0.0.2", "host", {}, kFailed}, {episode(3), "list", "1&tf=" + elsewhere},
+  };
+  for (const auto& c : cases) {
+    const QVariantMap video{{"title", c.title}, {"thumburl", "http://127.0.0.1:1/.."}};
+    const QVariantMap answer{{"results", QVariantList{video}}};
+    mService.script("mirvo.video.info.nuv",
+                    {.body = QJsonDocument::fromVariant(answer).toJson().toStdString()});
+    const qsizetype before = mPage->videoArray.size();
+    add({c.vid}, {{"fid", c.fid}});
+    AWAIT(mPage->videoArray.size() > before);
+  }
+  AWAIT(count(kFinished) == 5 && count(kFailed) == 1);
+  EXPECT_GE(mService.requests("/ups/get.json").size(), std::size(cases));
+  EXPECT_TRUE(QDir(elsewhere).isEmpty());
+
+  mPage.emplace();
+  AWAIT(mPage->videoArray.size() == std::ssize(cases));
+  for (size_t i = 0; i < std::size(cases); ++i) {
+    const VideoPtr video = mPage->videoArray[i];
+    EXPECT_EQ(video->state, cases[i].state) << i;
+    EXPECT_EQ(video->downurl.count('&'), 1) << i;
+    if (video->state != kFinished) continue;
+    EXPECT_EQ(QFileInfo(video->file_path).canonicalPath(), download_folders::videos()) << i;
+  }
+}
+
+TEST_F(Downloads, AFailedMergeShowsAndCanBeRetried) {
+  ASSERT_TRUE(WriteWholeFile(working("VideoCache"), "in the way"));
+  add({samples::kPlainFilm});
+  AWAIT(count(kFailed) == 1);
+  EXPECT_EQ(cell(0)->stateLabel->text(), kFailed);
+  remove(working("VideoCache"));
+  click(cell(0)->controlBtn);
+  AWAIT(count(kFinished) == 1);
+
+  add({samples::kPlainFilm, samples::kFilm});
+  AWAIT(count(kFinished) == 2);
+  EXPECT_EQ(mPage->taskArray().size(), 2);
+  mPage->cleanAllDownloads();
+  EXPECT_THAT(QDir(download_folders::videos()).entryList({"*.qvx"}), testing::IsEmpty());
+}
+
+TEST_F(Downloads, AMembersVideoStopsAtLogoutAndAGuestCannotRetryIt) {
+  addAndCatchRunning({samples::kPlainFilm});
+  mPage->videoArray[0]->download_status = kDownloadForMembers;
+  NUVNotification::syncPostNotify(commands::kLogout);
+  EXPECT_EQ(cell(0)->errorNoteField->text(), "请登录或开通黄金会员");
+  click(mPage->startBtn);
+  click(cell(0)->controlBtn);
+  EXPECT_FALSE(mPage->videoArray[0]->isBeingAdded);
+  AWAIT(store()["tasks"].toList().isEmpty() && mBadges.last() == 0);
+}
+
+TEST_F(Downloads, AHistoryThatWasNeverReadIsNotOverwritten) {
+  const QVariantMap video{{"state", kFinished}, {"file_path", "/old"}, {"filesize", 3e9}};
+  NUVFileHelper::archiveObjectToApplicationSupport(
+      QVariantList{QVariantMap{{"videos", QVariantList{video}}}}, "taskjson");
+  mPage.emplace();
+  AWAIT(mPage->videoArray.size() == 1);
+  EXPECT_EQ(mPage->videoArray[0]->file_path, "/old");
+  EXPECT_EQ(mPage->videoArray[0]->filesize, 3e9);
+}
+
+}  // namespace
