@@ -34,6 +34,7 @@ constexpr int kListWidth = 61;
 constexpr int kListHeightPerLabel = 30;
 constexpr int kTitleSize = 16;
 constexpr int kButtonTextSize = 13;
+constexpr QColor kCheckBoxColor(92, 100, 108);
 
 void setUpButton(MyCustomButton* button, const char* imageName) {
   const QPixmap image = kit::image(imageName);
@@ -80,6 +81,9 @@ void DownloadWnd::placeViews() {
   bottomView->setGeometry(kBottom);
   selectedPageCheckBoxBtn->setGeometry(kCheckBox);
   selectedPageCheckBoxBtn->setFocusPolicy(Qt::TabFocus);
+  QPalette boxColors = selectedPageCheckBoxBtn->palette();
+  boxColors.setColor(QPalette::Base, kCheckBoxColor);  // Its usual one is that of the bottom view.
+  selectedPageCheckBoxBtn->setPalette(boxColors);
   downloadResolutionBtn->setGeometry(kQualityButton);
   downloadBtn->setGeometry(kDownloadButton);
 }

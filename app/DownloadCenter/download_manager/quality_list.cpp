@@ -31,7 +31,7 @@ void CustomComboBoxView::initTableView() {
 void CustomComboBoxView::setCurrentQuality(const QString& label) {
   mCurrentQuality = label;
   tableView->reloadData();
-  tableView->move((width() - kColumnWidth) / 2, (height() - tableView->height()) / 2);
+  tableView->move((width() - kColumnWidth) / 2, (height() - tableView->widget()->height()) / 2);
 }
 
 QWidget* CustomComboBoxView::viewForRow(int row) const {
