@@ -2,6 +2,7 @@
 
 #include <QUrl>
 
+#include "app/DownloadCenter/download_manager/download_manager.h"
 #include "app/MainCenter/main_window/main_window.h"
 #include "app/NUVNotification/commands.h"
 #include "app/PlayCenter/manager/player_manager.h"
@@ -23,7 +24,8 @@ NUVNotificationCenter* NUVNotificationCenter::sharedInstance() {
   return hub;
 }
 
-NUVNotificationCenter::NUVNotificationCenter() {
+NUVNotificationCenter::NUVNotificationCenter()
+    : mDownloadManager(std::make_unique<DownloadManager>()) {
   using Self = NUVNotificationCenter;
   const std::pair<const char*, void (Self::*)(const QVariant&)> handlers[] = {
       {commands::kShowMainWindow, &Self::showMainWindowNotificationAction},
@@ -47,9 +49,11 @@ void NUVNotificationCenter::destructor() {
   mQuitting = true;
   if (mMainwindowManager) mMainwindowManager->destructor();
   if (mPlayerManager) mPlayerManager->destructor();
+  if (mDownloadManager) mDownloadManager->destructor();
 }
 
 void NUVNotificationCenter::releaseManagers() {
+  mDownloadManager.reset();
   mPlayerManager.reset();
   mMainwindowManager.reset();
 }
@@ -86,7 +90,7 @@ void NUVNotificationCenter::playLoaclVideoNotificationAction(const QVariant& par
 }
 
 void NUVNotificationCenter::downloadVideoNotificationAction(const QVariant& param) {
-  if (param.isValid()) qWarning("Videos can't be downloaded yet");
+  if (mDownloadManager) mDownloadManager->downloadVideo(param.toMap());
 }
 
 void NUVNotificationCenter::goWebBrowserNotificationAction(const QVariant& param) {

@@ -5,6 +5,7 @@
 
 #include <memory>
 
+class DownloadManager;
 class MainWindowManager;
 class PlayerManager;
 
@@ -42,5 +43,6 @@ class NUVNotificationCenter : public QObject {
 
   std::unique_ptr<MainWindowManager> mMainwindowManager;
   std::unique_ptr<PlayerManager> mPlayerManager;
+  std::unique_ptr<DownloadManager> mDownloadManager;
   bool mQuitting = false;
 };
