@@ -40,8 +40,8 @@ class ControllerBarViewControllerDelegate {
 class ControllerBarViewDelegate {
  public:
   virtual void showPlayeMediaList() = 0;
-  virtual void showBarrage(bool /*on*/) {}
-  virtual void showBarrageSendView() {}
+  virtual void showBarrage(bool on) = 0;
+  virtual void showBarrageSendView() = 0;
   virtual void selectSubtitlesFilePath(const QString& fileUrl) = 0;
 
  protected:

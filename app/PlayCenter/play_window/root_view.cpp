@@ -9,6 +9,7 @@
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/ComponentCenter/controls/view_additions.h"
 #include "app/NUVNotification/commands.h"
+#include "app/PlayCenter/barrage_player/barrage_manager.h"
 #include "app/PlayCenter/control_bar/control_bar.h"
 #include "app/PlayCenter/error_page/error_page.h"
 #include "app/PlayCenter/media_list/media_list.h"
@@ -116,7 +117,10 @@ void RootLayerViewController::showStartPlayView() {
   startLoading();
 }
 
-void RootLayerViewController::resetController() { mReportVideoVC->hide(); }
+void RootLayerViewController::resetController() {
+  clearBarrage();
+  mReportVideoVC->hide();
+}
 
 void RootLayerViewController::startPlay() {
   mPlayStartVC->hide();
@@ -131,9 +135,13 @@ void RootLayerViewController::stopPlay() {
   endLoading();
 }
 
-void RootLayerViewController::updateTime(double time) { mCurrentPlayTime = time; }
+void RootLayerViewController::updateTime(double time) {
+  mCurrentPlayTime = time;
+  if (isDisplayDM()) displayBarrageAtSecond(time);
+}
 
 void RootLayerViewController::updateState(PlayState state) {
+  followPlayState(state);
   // Nothing is waited for any more, and no playing state will come to say so.
   if (state == PlayState::Paused) endLoading();
 }

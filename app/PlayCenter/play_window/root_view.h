@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 
+#include "app/PlayCenter/barrage_player/send_view.h"
 #include "app/PlayCenter/control_bar/control_bar_delegates.h"
 #include "app/PlayCenter/models/play_request.h"
 #include "app/PlayCenter/play_window/title_bar.h"
@@ -13,6 +14,7 @@
 
 class ControllerBarViewController;
 class LoadingView;
+class MVBarrageManager;
 class MediaErrorViewController;
 class MediaStartViewController;
 class PlayerMediaListViewController;
@@ -46,10 +48,11 @@ class RootLayerViewControllerDelegate {
 };
 
 // The content of the play window. From the bottom: the video, the error page, the control bar, the
-// start page, the title bar, and whatever is shown last. Times are seconds.
+// start page, the comments, the title bar, and whatever is shown last. Times are seconds.
 class RootLayerViewController : public QWidget,
                                 public TitleViewViewDelegate,
                                 public ControllerBarViewDelegate,
+                                public BarrageSendViewDelegate,
                                 public PlayerWindowDragDelegate {
  public:
   explicit RootLayerViewController(QWidget* parent = nullptr);
@@ -79,7 +82,19 @@ class RootLayerViewController : public QWidget,
   PlayerMediaListViewController* playerMediaListController() const { return mPlayerMediaListVC; }
   MediaErrorViewController* playerErrorViewController() const { return mPlayErrorVC; }
 
+  // Each video gets a comment manager of its own, when its comments are first switched on.
+  void showBarrageView(bool on);
+  // Shows or hides the send bar.
+  void barrageSendView();
+  bool isDisplayDM() const;
+  bool isBSendViewShow() const { return mBsVC && !mBsVC->isHidden(); }
+  void BSHide(bool hide);
+  void BSEnter();
+  void sendBarrage(const QString& text, qint64 pos, qint64 color) override;
+
   void showPlayeMediaList() override;
+  void showBarrage(bool on) override { showBarrageView(on); }
+  void showBarrageSendView() override { barrageSendView(); }
   void selectSubtitlesFilePath(const QString& fileUrl) override;
   void playerWindowDidDragFileWithPath(PlayerWindow* window, const QString& path) override;
   void playerWindowDidDragVideoWithPath(PlayerWindow* window, const QString& path) override;
@@ -112,6 +127,20 @@ class RootLayerViewController : public QWidget,
   void endLoading();
   void shareVideo();
   void reportVideo();
+
+  // root_view_barrage.cpp
+  void createBarrage();
+  void setupBarrage();
+  void updateDmRowNum();
+  void setupBarrageSendView();
+  void clearBarrage();
+  void displayBarrageAtSecond(double second);
+  void followPlayState(PlayState state);
+  void barragePause(bool pause) { pause ? pauseDM() : resumeDM(); }
+  void pauseDM();
+  void resumeDM();
+  void enableControlDM();
+  void disableControlDM();
 
   // root_view_input.cpp
   void setUpInput();
@@ -146,6 +175,10 @@ class RootLayerViewController : public QWidget,
   PlayerMediaListViewController* const mPlayerMediaListVC;
   ReportVideoViewController* const mReportVideoVC;
   QPointer<QWidget> mPlayView;
+
+  std::unique_ptr<MVBarrageManager> mBarrageManager;
+  QPointer<BarrageSendViewController> mBsVC;
+  bool mIsSetupBarrageView = false;
 
   bool mWirelessMode = false;
   double mCurrentPlayTime = 0;

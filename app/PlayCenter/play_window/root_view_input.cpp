@@ -185,6 +185,7 @@ void RootLayerViewController::togglePlay() {
 
 bool RootLayerViewController::keyDown(const QKeyEvent& event) {
   if (event.key() == Qt::Key_Escape) return escape();
+  if (isBSendViewShow()) return false;
   const auto* field = qobject_cast<const QLineEdit*>(window()->focusWidget());
   if (field && field->isVisible()) return false;  // The viewer is typing.
 
@@ -206,6 +207,10 @@ bool RootLayerViewController::keyDown(const QKeyEvent& event) {
 }
 
 bool RootLayerViewController::escape() {
+  if (isBSendViewShow()) {
+    BSHide(true);
+    return true;
+  }
   bool closed = false;
   for (QWidget* overlay : std::initializer_list<QWidget*>{mPlayerMediaListVC, mReportVideoVC}) {
     closed |= !overlay->isHidden();
