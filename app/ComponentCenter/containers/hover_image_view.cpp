@@ -34,11 +34,12 @@ void MVHoverImageView::showFrame(const QPixmap& frame) {
   update();
 }
 
-void MVHoverImageView::sd_setImageWithURL(const QUrl& url, const QPixmap& placeholder) {
+void MVHoverImageView::sd_setImageWithURL(const QUrl& url, const QPixmap& placeholder,
+                                          const QSize& pixels) {
   setImage(placeholder);
   if (url.isEmpty()) return;
   mLoad = std::make_unique<QObject>();
-  kit::loadImage(url, mLoad.get(), [this](const QImage& image, const QByteArray& file) {
+  kit::loadImage(url, pixels, mLoad.get(), [this](const QImage& image, const QByteArray& file) {
     if (image.isNull()) return;
     const auto show = [this](const QImage& frame) { showFrame(QPixmap::fromImage(frame)); };
     show(image);

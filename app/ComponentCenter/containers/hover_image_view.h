@@ -37,7 +37,9 @@ class MVHoverImageView : public QWidget {
   // Of a GIF, the present frame.
   QPixmap image() const { return mImage; }
   // The placeholder stays when the load fails. A GIF is played.
-  void sd_setImageWithURL(const QUrl& url, const QPixmap& placeholder = {});
+  // With `pixels` no more than these are kept of a still picture.
+  void sd_setImageWithURL(const QUrl& url, const QPixmap& placeholder = {},
+                          const QSize& pixels = {});
   void obx_setResizedImageWithURL(const QUrl& url, const QPixmap& placeholder,
                                   const MVOBXImageResizeConfig& config);
 
