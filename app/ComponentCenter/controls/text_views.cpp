@@ -6,6 +6,7 @@
 #include <QPainterPath>
 
 #include <cmath>
+#include <utility>
 
 #include "app/ComponentCenter/controls/theme.h"
 #include "sdk/values/attributed_string.h"
@@ -24,6 +25,26 @@ AttributedString& sharedPlaceholder() {
 
 // A field's own context menu borrows the focus without ending the editing.
 bool isForMenu(const QFocusEvent& event) { return event.reason() == Qt::PopupFocusReason; }
+
+void drawBrokenAnywhere(QPainter& painter, const QRect& room, QString text,
+                        Qt::Alignment alignment) {
+  const QFontMetrics metrics = painter.fontMetrics();
+  const int lines = std::max(1, qRound(qreal(room.height()) / metrics.height()));
+  QRect line(room.topLeft(), QSize(room.width(), room.height() / lines));
+  for (int left = lines; left > 0 && !text.isEmpty(); --left, line.translate(0, line.height())) {
+    QString shown = std::exchange(text, {});
+    if (metrics.horizontalAdvance(shown) > room.width()) {
+      const QString shortened = metrics.elidedText(shown, Qt::ElideRight, room.width());
+      // The character that the ellipsis stands for usually fits in its place.
+      qsizetype fitting = shortened.size();
+      if (metrics.horizontalAdvance(shown.left(fitting)) > room.width()) --fitting;
+      if (fitting > 0 && shown[fitting - 1].isHighSurrogate()) --fitting;
+      text = shown.mid(fitting).trimmed();
+      shown = left > 1 ? shown.left(fitting) : shortened;
+    }
+    painter.drawText(line, int(alignment & Qt::AlignHorizontal_Mask) | Qt::AlignVCenter, shown);
+  }
+}
 
 }  // namespace
 
@@ -67,6 +88,7 @@ void MVTextField::drawWithFrame(QPainter& painter, const QRect& frame) {
   if (mBackgroundColor.isValid()) painter.fillRect(frame, mBackgroundColor);
   painter.setPen(mEnableLink && underMouse() ? hoverColor : textColor());
   const QRect room = frame - contentsMargins();
+  if (wrapsAnywhere) return drawBrokenAnywhere(painter, room, text().simplified(), alignment());
   if (wordWrap()) {
     painter.drawText(room, int(alignment()) | Qt::TextWordWrap, text());
     return;

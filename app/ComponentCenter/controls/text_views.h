@@ -24,6 +24,8 @@ class MVTextField : public QLabel {
 
   QSize minimumSizeHint() const override;
 
+  // Fills the lines that its height holds, broken at any character, and shortens the last.
+  bool wrapsAnywhere = false;
   QColor hoverColor = Qt::blue;
   // A click needs both. It goes to the parent otherwise.
   bool clickable = false;

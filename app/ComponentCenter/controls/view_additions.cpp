@@ -17,13 +17,16 @@ QList<QWidget*> subviewsWithout(const QWidget* view, QWidget* subview) {
 
 QPoint mousePosition(const QWidget* view) { return view->mapFromGlobal(QCursor::pos()); }
 
-bool isVisible(const QWidget* view) {
+QRect visibleRect(const QWidget* view) {
+  if (!view->isVisible()) return {};
   QRect visible = view->rect();
   for (const QWidget* inner = view; !inner->isWindow(); inner = inner->parentWidget()) {
     visible = visible.translated(inner->pos()) & inner->parentWidget()->rect();
   }
-  return view->isVisible() && !visible.isEmpty();
+  return visible.isEmpty() ? QRect() : visible.translated(-view->mapTo(view->window(), QPoint()));
 }
+
+bool isVisible(const QWidget* view) { return !visibleRect(view).isEmpty(); }
 
 bool isTopViewWithEvent(const QWidget* view, const QSinglePointEvent& event) {
   const QWidget* window = view->window();

@@ -24,6 +24,9 @@ View* viewFromNibWithOwner(QWidget* owner) {
 
 // Asks the window system. Where there is an event, take the position from that.
 QPoint mousePosition(const QWidget* view);
+// What the widgets around it leave of it, in its own coordinates. Siblings that cover it don't
+// count.
+QRect visibleRect(const QWidget* view);
 // Whether any of it is shown and not clipped away by the widgets around it.
 bool isVisible(const QWidget* view);
 // Whether the pointer is on the view or a direct subview, with nothing else in between.

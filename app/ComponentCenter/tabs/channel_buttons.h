@@ -24,6 +24,8 @@ class CMSChannelButton : public QAbstractButton {
   void setChangeCursorWhenHover(bool change);
   // What the title needs in the widget's own font, which is not the one that it is drawn in.
   QSize sizeHint() const override;
+  // The same with the margins of a button that stands by itself.
+  QSize fittedSize() const { return {sizeHint().width() + 16, 32}; }
 
   int tag = 0;
   // With both, the pointer selects the button by entering it.
