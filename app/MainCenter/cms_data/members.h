@@ -1,0 +1,17 @@
+#pragma once
+
+#include "sdk/values/safe_value.h"
+
+// Reads the members of one JSON object; what is missing or of another kind reads as empty.
+struct Members {
+  QString text(const char* key) const { return MVHD_stringValueForKey(json, key); }
+  int64_t integer(const char* key) const { return MVHD_integerValueForKey(json, key); }
+  bool flag(const char* key) const { return MVHD_boolValueForKey(json, key); }
+  QVariantMap map(const char* key) const { return MVHD_dictionaryValueForKey(json, key).toMap(); }
+  QVariantList list(const char* key) const { return MVHD_arrayValueForKey(json, key).toList(); }
+  // The values of an object whose members are named by numbers, in their order.
+  QVariantList numbered(const char* key) const { return mv_ascendingComparedAllValues(map(key)); }
+  Members operator[](const char* key) const { return {MVHD_dictionaryValueForKey(json, key)}; }
+
+  QVariant json;
+};
