@@ -1,0 +1,28 @@
+#pragma once
+
+#include <QUrl>
+
+#include "app/ComponentCenter/containers/hover_image_view.h"
+
+// A picture of a page that may hold a thousand. It is fetched when the view comes near the visible
+// part of its window, kept in just the view's size, and let go when the view is far away again.
+class PosterView : public MVHoverImageView {
+ public:
+  explicit PosterView(QWidget* parent = nullptr);
+  ~PosterView() override;
+
+  void setPicture(const QUrl& url, const QString& placeholderName);
+
+ protected:
+  void paintEvent(QPaintEvent* event) override;
+
+ private:
+  // Whatever brings a poster near paints some poster; all of them then look where they are.
+  static void scheduleReview();
+  void review();
+  void dropPicture();
+
+  QUrl mUrl;
+  QString mPlaceholderName;
+  QSize mRequestedPixels;  // invalid while only the placeholder is shown
+};
