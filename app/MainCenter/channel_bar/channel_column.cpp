@@ -1,0 +1,86 @@
+#include "app/MainCenter/channel_bar/channel_column.h"
+
+#include "app/ComponentCenter/containers/scroll_view.h"
+#include "app/ComponentCenter/tabs/channel_buttons.h"
+#include "app/MainCenter/cms_items/page_look.h"
+#include "app/NUVNotification/commands.h"
+#include "app/kit/pin_layout.h"
+#include "sdk/kit/notifications.h"
+
+namespace {
+
+constexpr int kRowHeight = 38;
+constexpr int kNoRow = -1;
+
+void setUpLook(CMSChannelButton* button) {
+  const MVColorManager& colors = look::colors();
+  button->midTextAlignment = false;
+  button->titlePositionOffsetX = 8;
+  button->backgroundColor = colors.mainBackgroundColor();
+  button->normalBackgroundColor = Qt::transparent;
+  button->selectedBackgroundColor = colors.channelSelectedBackgroundColor();
+  button->normalTextColor = colors.channelNormalTitleColor();
+  button->selectedTextColor = button->hoverColor = colors.channelSelectedTitleColor();
+  button->normalFont = look::fonts().fontYaheiRegular14();
+  button->selectedFont = look::fonts().fontYaheiBold14();
+  button->setChangeCursorWhenHover(true);
+}
+
+}  // namespace
+
+CMSChannelView::CMSChannelView(kit::RowsSource source, QWidget* parent)
+    : MVView(parent),
+      tableContainerView(new MVScrollView(this)),
+      tableView(new NUVSubClickableTableView(std::move(source))) {
+  setBackgroundColor(look::colors().mainBackgroundColor());
+  tableContainerView->setWidgetResizable(true);
+  tableContainerView->setDocumentView(tableView);
+  tableContainerView->outerScroller()->setKnobColor(look::colors().scrollerColor());
+  (new kit::PinLayout(this))->pin(tableContainerView).fill();
+}
+
+CMSChannelViewController::CMSChannelViewController(QWidget* parent)
+    : QWidget(parent),
+      cmsChannelVM(new CMSChannelViewModel(this)),
+      channelView(new CMSChannelView(
+          {[this] { return cmsChannelVM->channelCount(); }, [](int) { return kRowHeight; },
+           [this](int row) { return viewForRow(row); }},
+          this)) {
+  (new kit::PinLayout(this))->pin(channelView).fill();
+  channelView->reload();
+  kit::Notifications::observe(commands::kBuildinWebView, this,
+                              [this](auto&) { channelClick(kNoRow); });
+  connect(cmsChannelVM, &CMSChannelViewModel::refreshChannelViewSubject, this, [this] {
+    mChannelBtnArray.removeIf(
+        [this](const auto& row) { return row.key() >= cmsChannelVM->channelCount(); });
+    channelView->reload();
+    loadFirstChannel();
+  });
+}
+
+void CMSChannelViewController::showEvent(QShowEvent*) {
+  if (!std::exchange(mHaveFirstAppear, true)) loadFirstChannel();
+}
+
+QWidget* CMSChannelViewController::viewForRow(int row) {
+  const QString title = cmsChannelVM->channelTitle(row);
+  if (title.isNull()) {
+    mChannelBtnArray.remove(row);
+    return nullptr;
+  }
+  QPointer<CMSChannelButton>& button = mChannelBtnArray[row];
+  if (!button) {
+    button = new CMSChannelButton(this);
+    button->tag = row;
+    setUpLook(button);
+    connect(button, &QAbstractButton::clicked, this, [this, row] { channelClick(row); });
+  }
+  button->setTitle(title);
+  return button;
+}
+
+void CMSChannelViewController::channelClick(int row) {
+  for (CMSChannelButton* button : std::as_const(mChannelBtnArray))
+    button->setSelected(button->tag == row);
+  if (delegate) delegate->loadSecondChannelView(cmsChannelVM->secondChannel(row));
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "app/ComponentCenter/controls/views.h"
+#include "app/MainCenter/cms_data/channel_list.h"
+#include "sdk/kit/weak.h"
+
+class CMSChannelButton;
+class MVScrollView;
+
+// A column of rows that scrolls when the window is too low for it.
+class CMSChannelView : public MVView {
+ public:
+  CMSChannelView(kit::RowsSource source, QWidget* parent);
+
+  void reload() { tableView->reloadData(); }
+
+  MVScrollView* const tableContainerView;
+  NUVSubClickableTableView* const tableView;
+};
+
+class CMSChannelViewDelegate {
+ public:
+  // Without items when no channel is chosen any more.
+  virtual void loadSecondChannelView(const CMSChannelItems& items) = 0;
+
+ protected:
+  ~CMSChannelViewDelegate() = default;
+};
+
+// The channels at the side of the pages. It chooses the first when it first appears, and whenever
+// the list is replaced.
+class CMSChannelViewController : public QWidget {
+ public:
+  explicit CMSChannelViewController(QWidget* parent = nullptr);
+
+  kit::Weak<CMSChannelViewDelegate> delegate;
+  CMSChannelViewModel* const cmsChannelVM;
+  CMSChannelView* const channelView;
+
+ private:
+  void showEvent(QShowEvent*) override;
+  QWidget* viewForRow(int row);
+  void loadFirstChannel() { channelClick(0); }
+  void channelClick(int row);
+
+  bool mHaveFirstAppear = false;
+  QMap<int, QPointer<CMSChannelButton>> mChannelBtnArray;  // by row
+};

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <QWidget>
+
+#include "app/MainCenter/filter_page/result_view_model.h"
+#include "sdk/kit/weak.h"
+
+class CMSFilterResultView;
+class MVTextField;
+class ModuleList;
+
+class CMSFilterResultViewDeleagate {
+ public:
+  virtual void cmsFilterResultViewDidScrollToOffset(CMSFilterResultView* view, int offset) = 0;
+  virtual void cmsFilterResultViewDidUpdateTotalCount(CMSFilterResultView* view, int64_t total) = 0;
+
+ protected:
+  ~CMSFilterResultViewDeleagate() = default;
+};
+
+// A filter's results. It fetches the next batch when its end comes near.
+class CMSFilterResultView : public QWidget {
+ public:
+  explicit CMSFilterResultView(QWidget* parent = nullptr);
+  ~CMSFilterResultView() override { endLoadingSign(); }
+
+  // Clean it first.
+  void reloadWith(const QVariantMap& params);
+  void clean();
+  void forwardScrollWheel(QWheelEvent* event);
+  int visibleOffsetY() const;
+
+  kit::Weak<CMSFilterResultViewDeleagate> delegate;
+  CMSFilterResultViewModel* const viewModel;
+  ModuleList* const list;
+  MVTextField* const noResultTextField;
+
+ private:
+  void setupUI();
+  int batchCount() const { return int(viewModel->moduleViewModels().size()); }
+  int heightOfRow(int row) const;
+  QWidget* viewForRow(int row);
+  void scrollBoundsChanged();
+  void viewBoundsChanged();
+  void loadMoreIfNearEnd();
+  void showBatches(bool reachedEnd);
+  void endLoadingSign();
+
+  bool mShouldReloadData = false;  // no request runs, and there is a list to go on with
+  bool mNoMoreResult = false;
+  bool mIsReloading = false;
+  bool mShowsLoadingSign = false;
+};
