@@ -108,7 +108,9 @@ Json::Value PageMaker::focus(const std::string& title, const Titles& titles) con
   Json::Value& first = items[0]["property"];
   first["verticalImg"] = pictureAddress(mQuestion, titles[0]->id, kTall);
   first["category"] = titles[0]->category.name;
-  first["info"] = items[0]["subtitle"];
+  const Title& lead = *titles[0];
+  if (!lead.isOwn())
+    first["info"] = std::to_string(lead.year) + " / " + lead.area + " / " + lead.genre;
   return moduleOf("NORMAL", title, {componentOf("NUV_FOCUS_H_LIST", items, 2)});
 }
 
@@ -157,7 +159,7 @@ Json::Value PageMaker::specials() const {
 Json::Value PageMaker::pictures(const std::string& title, const Titles& titles,
                                 bool inCircles) const {
   Json::Value component =
-      componentOf("NUV_PIC_LIST", itemsOf(mQuestion, titles, inCircles ? kSquare : kWide));
+      componentOf("NUV_PIC_LIST", itemsOf(mQuestion, titles, inCircles ? kSquare : kTall));
   component["extraExtend"]["tagmodel"] = inCircles ? 0 : 1;
   return moduleOf("NORMAL", title, {component});
 }
@@ -167,7 +169,7 @@ Json::Value PageMaker::rankings() const {
   for (const char* name : {kHomeChannel, kSeries.name, kFilms.name}) {
     Json::Value& tab = items.append(Json::objectValue);
     tab["title"] = name + std::string("榜");
-    tab["itemData"] = numbered(itemsOf(mQuestion, some(bestOf(channel(name)), 0, kRanked), kWide));
+    tab["itemData"] = numbered(itemsOf(mQuestion, some(bestOf(channel(name)), 0, kRanked), kTall));
   }
   Json::Value component = componentOf("NUV_RANK_A", items);
   component["itemNum"] = items.size();
@@ -179,14 +181,14 @@ Json::Value PageMaker::track() const {
   Json::Value component = recommendations(shows.front()->id);
   component["recommendDrawerName"] = "猜你在追";
   for (const Title* show : shows) component["showListExtra"][show->id] = show->name;
-  return moduleOf("NORMAL", "猜你在追", {component});
+  return moduleOf("NORMAL", "为你推荐", {component});
 }
 
 Json::Value PageMaker::recommendations(const std::string& showId) const {
   const Titles shows = channel(kSeries.name);
   const size_t place = std::ranges::find(shows, showId, &Title::id) - shows.begin();
   return componentOf("NUV_TRACK_SPECULATE",
-                     itemsOf(mQuestion, some(shows, place + 1, kLine), kWide));
+                     itemsOf(mQuestion, some(shows, place + 1, kLine), kTall));
 }
 
 Modules PageMaker::homePage(int64_t number) const {

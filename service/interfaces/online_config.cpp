@@ -8,25 +8,22 @@ namespace {
 constexpr int kNothingChanged = 200;
 constexpr int kHeartBeatSeconds = 600;
 
-Json::Value channelOf(const char* title, const std::vector<const char*>& keys) {
+Json::Value channelOf(const char* name) {
   Json::Value channel;
-  channel["title"] = title;
-  for (const char* key : keys) {
-    Json::Value& item = channel["channelItmes"].append(Json::objectValue);
-    item["subtitle"] = item["channelId"] = key;
-    item["type"] = "native";
-  }
+  Json::Value& item = channel["channelItmes"][0];
+  channel["title"] = item["subtitle"] = item["channelId"] = name;
+  item["type"] = "native";
+  item["vvSource"] = "mac_channel";
   return channel;
 }
 
+// Each by itself: the client shows a channel's further items only in place of its filter.
 Json::Value channels(const Question& question) {
-  std::vector home = {kHomeChannel};
-  if (question.catalogue().titles().front().isOwn()) home.push_back(kOwnChannel);
   Json::Value list;
-  list.append(channelOf(kHomeChannel, home));
-  for (const Category& category : kCategories)
-    list.append(channelOf(category.name, {category.name}));
-  Json::Value& web = list.append(channelOf("发现", {"发现"}))["channelItmes"][0];
+  list.append(channelOf(kHomeChannel));
+  if (question.catalogue().titles().front().isOwn()) list.append(channelOf(kOwnChannel));
+  for (const Category& category : kCategories) list.append(channelOf(category.name));
+  Json::Value& web = list.append(channelOf("发现"))["channelItmes"][0];
   web["type"] = "H5";
   web["url"] = question.baseAddress + "/discover";
   return list;
