@@ -15,6 +15,9 @@
 #include "app/DB/realm_fetcher.h"
 #include "app/Launch/launch_items.h"
 #include "app/Launch/safe_mode.h"
+#include "app/MainCenter/cms_data/channel_list.h"
+#include "app/MainCenter/cms_modules/ui_cache.h"
+#include "app/MainCenter/cms_view_models/page_cache.h"
 #include "app/MainCenter/menu/app_menu.h"
 #include "app/NUVNotification/commands.h"
 #include "app/NotificationHub/notification_hub.h"
@@ -95,6 +98,7 @@ void AppDelegate::applicationDidFinishLaunching() {
                                  OpenapiSecret::clientPid(), {}, {});
   safe_applicationForLauncher();
   dbSetup();
+  prebuildUI();
   if (appEntrance == kOpenFileEntrance) {
     qInfo("start:%s", kOpenFileEntrance);
   } else {
@@ -115,6 +119,15 @@ void AppDelegate::safe_applicationForLauncher() {
 void AppDelegate::dbSetup() {
   NUVRealmFetcher::sharedInstance()->setup();
   NUVRealmFetcher::sharedInstance()->cleanInvalidLocalRecords();
+}
+
+void AppDelegate::prebuildUI() {
+  const auto first = CMSChannelViewModel().channelItemModel(0, 0);
+  if (!first) return;
+  if (const auto page =
+          CMSCacheDataFetcher::sharedInstance()->cacheDataForChannel(first->channelId)) {
+    CMSUICache::sharedCache()->saveUICacheForChannel(first->channelId, page->viewModels);
+  }
 }
 
 void AppDelegate::removeDBFile() { db::removeDatabaseFiles(); }

@@ -28,6 +28,8 @@ class AppDelegate : public QObject {
   void terminate();
   static void safe_applicationForLauncher();
   static void dbSetup();
+  // The first channel's stored page, so that it can be drawn at once.
+  static void prebuildUI();
   static void removeDBFile();
 
   SingleInstance mInstance;

@@ -2,6 +2,7 @@
 
 #include <QKeyEvent>
 #include <QTimer>
+#include <QWindow>
 
 #include "app/ComponentCenter/containers/image_views.h"
 #include "app/ComponentCenter/containers/popover.h"
@@ -11,10 +12,12 @@
 #include "app/ComponentCenter/network/json_client.h"
 #include "app/ComponentCenter/network/open_api.h"
 #include "app/ComponentCenter/tabs/channel_buttons.h"
+#include "app/MainCenter/cms_page/container.h"
 #include "app/MainCenter/main_window/top_bar.h"
 #include "app/MainCenter/menu/app_menu.h"
 #include "app/MainCenter/prompts/hot_delivery.h"
 #include "app/MainCenter/search/search_data.h"
+#include "app/MainCenter/top_cover/top_cover_manage.h"
 #include "app/NUVNotification/commands.h"
 #include "app/PlayCenter/play_record/play_record_manage.h"
 #include "app/PlayCenter/play_record/record_view_controller.h"
@@ -44,6 +47,7 @@ MainViewController::MainViewController(QWidget* parent)
     : MVView(parent),
       topContentView(new TopBar(this)),
       bottomContentView(new QWidget(this)),
+      cmsContainerVC(new CMSContainerViewController(bottomContentView)),
       searchBox(new NUVSearchBox(this)),
       mDelivery(new HotDeliveryCenter(this)),
       mMonitor({QEvent::MouseButtonPress, QEvent::KeyPress},
@@ -63,6 +67,7 @@ MainViewController::MainViewController(QWidget* parent)
 
 void MainViewController::loadUI() {
   using Self = MainViewController;
+  (new kit::PinLayout(bottomContentView))->pin(cmsContainerVC).fill();
   TopBar& bar = *topContentView;
   const std::pair<MyCustomButton*, void (Self::*)()> clicks[] = {
       {bar.searchButton, &Self::clickSearchButton},
@@ -109,7 +114,7 @@ void MainViewController::windowHasResized() {
   searchBox->followRelativeView();
 }
 
-QString MainViewController::currentPage() const { return {}; }
+QString MainViewController::currentPage() const { return cmsContainerVC->currentVvSource(); }
 
 void MainViewController::closeAndRelaseViewController() {
   hideRecordPopover();
@@ -117,7 +122,14 @@ void MainViewController::closeAndRelaseViewController() {
 }
 
 void MainViewController::watchInput(const QWindow* target, const QEvent& event) {
-  if (target != window()->windowHandle()) return;
+  TopCoverManage* campaign = TopCoverManage::shareInstance();
+  const bool isEscape = event.type() == QEvent::KeyPress &&
+                        static_cast<const QKeyEvent&>(event).key() == Qt::Key_Escape;
+  const bool isOurs = target == window()->windowHandle();
+  if (isEscape && campaign->isTopCoverShow() &&
+      (isOurs || target->transientParent() == window()->windowHandle()))
+    campaign->closeTopCover();
+  if (!isOurs) return;
   if (event.type() == QEvent::MouseButtonPress) {
     const auto& press = static_cast<const QMouseEvent&>(event);
     if (press.button() == Qt::LeftButton) leftMouseDown(press.globalPosition().toPoint());

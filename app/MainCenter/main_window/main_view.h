@@ -5,6 +5,7 @@
 #include "app/MainCenter/search/search_box.h"
 #include "app/kit/event_monitor.h"
 
+class CMSContainerViewController;
 class HotDeliveryCenter;
 class NUVPopover;
 class RecordViewController;
@@ -46,6 +47,7 @@ class MainViewController : public MVView, public MVTextFieldDelegate, public NUV
 
   TopBar* const topContentView;
   QWidget* const bottomContentView;
+  CMSContainerViewController* const cmsContainerVC;
   NUVSearchBox* const searchBox;
   bool isWaitForSubscribe = false;
 

@@ -7,6 +7,7 @@
 #include "app/ComponentCenter/settings/data_manager.h"
 #include "app/MainCenter/main_window/main_view.h"
 #include "app/MainCenter/main_window/top_bar.h"
+#include "app/MainCenter/top_cover/top_cover_manage.h"
 #include "app/ZlogExt/app_log/app_log.h"
 #include "app/kit/pin_layout.h"
 #include "sdk/values/safe_value.h"
@@ -49,6 +50,7 @@ void MainWndController::windowDidLoad() {
   (new kit::PinLayout(window()))->pin(mMainVC).fill();
   repositionWindowButton();
   new ResizeEdges(window());
+  TopCoverManage::shareInstance()->RequestService(window());
   AppLog::step("MainWndController", "windowDidLoad");
 }
 

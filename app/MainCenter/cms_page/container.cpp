@@ -1,0 +1,170 @@
+#include "app/MainCenter/cms_page/container.h"
+
+#include <QOpenGLWidget>
+
+#include "app/ComponentCenter/settings/data_manager.h"
+#include "app/ComponentCenter/settings/settings_keys.h"
+#include "app/ComponentCenter/web/web_view.h"
+#include "app/ConfigCenter/prismo/network_state.h"
+#include "app/MainCenter/cms_page/load_indicator.h"
+#include "app/MainCenter/cms_page/page_view.h"
+#include "app/NUVNotification/commands.h"
+#include "app/kit/pin_layout.h"
+#include "sdk/kit/notifications.h"
+#include "sdk/values/safe_value.h"
+
+namespace {
+
+constexpr int kChannelColumnWidth = 120;
+constexpr int kNotReachable = 0;
+
+}  // namespace
+
+CMSContainerViewController::CMSContainerViewController(QWidget* parent)
+    : QWidget(parent),
+      channelVC(new CMSChannelViewController(this)),
+      containerView(new QWidget(this)),
+      secondChannelView(new CMSSecondChannelView(containerView)),
+      cmsView(new QWidget(containerView)),
+      cmsVC(new CMSViewController(cmsView)),
+      loadIndicator(new LoadIndicator(containerView)),
+      mAreaPins(new kit::PinLayout(containerView)),
+      mPagePins(new kit::PinLayout(cmsView)),
+      mShouldRefreshAfterLogin(!THDataManager::sharedManager()
+                                    ->exportWithObjectForKey(settings_keys::user_id)
+                                    .isValid()) {
+  channelVC->delegate = this;
+  secondChannelView->delegate = this;
+  // Qt rebuilds a window that gets its first web view while it is shown, unless it had such a
+  // child.
+  (new QOpenGLWidget(this))->hide();
+  // The channels open their first page when they appear, and it must know its width by then.
+  channelVC->raise();
+
+  auto* pins = new kit::PinLayout(this);
+  pins->pin(channelVC).left().top().bottom().width(kChannelColumnWidth);
+  pins->pin(containerView).fill().left(kChannelColumnWidth);
+  mAreaPins->pin(secondChannelView).left().top().right().height(ButtonStrip::kHeight);
+  mPagePins->pin(cmsVC).fill();
+  updateLayout();
+  setupNotification();
+}
+
+CMSContainerViewController::~CMSContainerViewController() { normalScreenPlay(); }
+
+void CMSContainerViewController::setupNotification() {
+  const auto on = [this](const char* name, std::function<void()> action) {
+    kit::Notifications::observe(name, this, [action](auto&) { action(); });
+  };
+  const auto onText = [this](const char* name, const char* key,
+                             std::function<void(const QString&)> action) {
+    kit::Notifications::observe(
+        name, this, [=](const QVariant& param) { action(MVHD_stringValueForKey(param, key)); });
+  };
+  onText(commands::kShowSearchPage, command_keys::kSearchKey,
+         [this](auto& key) { searchPage(key); });
+  onText(commands::kBuildinWebView, command_keys::kUrl,
+         [this](auto& url) { buildinWebViewNotificationAction(url); });
+  onText(commands::kGoFloat, command_keys::kUrl,
+         [this](auto& url) { goFloatNotificationAction(url); });
+  onText(commands::kJumpChannel, command_keys::kChannelId,
+         [](auto& id) { qInfo("%s", qUtf8Printable(id)); });
+  on(commands::kShowSubscribePage, [this] { subscribePage(); });
+  on(commands::kRefreshCurrentPage, [this] { refreshCurrentPage(); });
+  on(commands::kFullScreenPlay, [this] { fullScreenPlay(); });
+  on(commands::kNormalScreenPlay, [this] { normalScreenPlay(); });
+  on(commands::kUserStatusRefresh, [this] { loadCookieComplete(); });
+  on(commands::kLogout, [this] { cleanCookieAfterLogout(); });
+  on(commands::kCMSLoadBegin, [this] { loadIndicator->startLoading(); });
+  on(commands::kCMSLoadFinish, [this] { loadIndicator->endLoading(); });
+  on(commands::kCMSLoadError, [this] { loadIndicator->errorLoading(); });
+  on(commands::kPrismoRefresh,
+     [this] { mUseOldSecondChannel = usesOldSecondChannel(mUseOldSecondChannel); });
+  kit::Notifications::observe(networkChangeNotification, this, [this](const QVariant& statuses) {
+    networkChanged(statuses.toList());
+  });
+}
+
+void CMSContainerViewController::updateLayout() {
+  const bool hasBar = mUseOldSecondChannel && mCmsItemModelArray.size() > 1;
+  secondChannelView->setVisible(hasBar);
+  mAreaPins->pin(cmsView).fill().top(hasBar ? ButtonStrip::kHeight : 0);
+}
+
+void CMSContainerViewController::loadSecondChannelView(const CMSChannelItems& items) {
+  mCmsItemModelArray = items;
+  secondChannelView->loadSecondChannels(items);
+  updateLayout();
+}
+
+void CMSContainerViewController::loadNativeChannel(const QString& channelId,
+                                                   const QString& vvSource) {
+  if (channelId.isNull()) return;
+  mCurrentPageType = kNativePage;
+  mCmsVvSource = vvSource;
+  switchContainerViewPage(kNativePage);
+  cmsVC->loadCmsChanel(channelId);
+}
+
+void CMSContainerViewController::loadH5Channel(const QString& url, const QString& vvSource) {
+  if (url.isNull()) return;
+  mCurrentPageType = kWebPage;
+  mWebChannelHost = QUrl(url).host();
+  mCmsVvSource = vvSource;
+  switchContainerViewPage(kWebPage);
+  loadIndicator->startLoading();
+  loadWebPage(url);
+}
+
+bool CMSContainerViewController::showsNativeChannel(const QString& channelId) const {
+  return !showsFloatingPage() && !cmsVC->isHidden() && !cmsVC->showsError() &&
+         cmsVC->currentChangeParam == channelId;
+}
+
+void CMSContainerViewController::switchContainerViewPage(PageType kind) {
+  normalScreenPlay();
+  if (showsFloatingPage()) {
+    mWebFloatVC->hide();
+    mWebFloatVC->loadBlank();
+  }
+  loadIndicator->remove();
+  cmsVC->setVisible(kind == kNativePage);
+  if (kind == kWebPage) {
+    cmsWebView()->show();
+  } else if (mCmsWebView && !mCmsWebView->isHidden()) {
+    mCmsWebView->hide();
+    mCmsWebView->loadURL(QUrl("about:blank"));
+  }
+  updateLayout();
+}
+
+void CMSContainerViewController::coverWith(QWidget* page) {
+  normalScreenPlay();
+  loadIndicator->remove();
+  mAreaPins->pin(page).fill();
+  page->raise();
+  page->show();
+}
+
+void CMSContainerViewController::refreshCurrentPage() {
+  if (showsFloatingPage() || mCurrentPageType == kWebPage) return reloadWebPage();
+  if (mCurrentPageType == kNativePage) cmsVC->reloadCmsChanelData();
+}
+
+// The blank page that a closed floating page loads is nothing to tell of.
+void CMSContainerViewController::startLoading() {
+  if (showsFloatingPage()) loadIndicator->startLoading();
+}
+
+void CMSContainerViewController::endLoading() {
+  if (showsFloatingPage()) loadIndicator->endLoading();
+}
+
+void CMSContainerViewController::networkChanged(const QVariantList& statuses) {
+  if (statuses.value(0) == kNotReachable && statuses.value(1) != kNotReachable)
+    refreshCurrentPage();
+}
+
+void CMSContainerViewController::loadCookieComplete() {
+  if (std::exchange(mShouldRefreshAfterLogin, true)) refreshCurrentPage();
+}

@@ -1,0 +1,80 @@
+#pragma once
+
+#include "app/MainCenter/channel_bar/channel_column.h"
+#include "app/MainCenter/channel_bar/second_channel_view.h"
+#include "app/MainCenter/floating_page/floating_page.h"
+
+class CMSViewController;
+class LoadIndicator;
+namespace kit {
+class PinLayout;
+}
+
+// The content area of the main window: the channels at the left, and beside them one page, which is
+// a channel's own or a web page; the floating page covers either. It obeys the page commands.
+// The web engine starts with the first web page.
+class CMSContainerViewController : public QWidget,
+                                   public CMSChannelViewDelegate,
+                                   public CMSSecondChannelViewDelegate,
+                                   public WebFloatingViewDelegate {
+ public:
+  explicit CMSContainerViewController(QWidget* parent = nullptr);
+  ~CMSContainerViewController() override;
+
+  // Of the page in view, for the analytics.
+  QString currentVvSource() const { return showsFloatingPage() ? mFloatVvSource : mCmsVvSource; }
+  void refreshCurrentPage();
+
+  void loadSecondChannelView(const CMSChannelItems& items) override;
+  void loadNativeChannel(const QString& channelId, const QString& vvSource) override;
+  void loadH5Channel(const QString& url, const QString& vvSource) override;
+  bool showsNativeChannel(const QString& channelId) const override;
+  void startLoading() override;
+  void endLoading() override;
+
+  CMSChannelViewController* const channelVC;
+  QWidget* const containerView;  // at the right of the channels
+  CMSSecondChannelView* const secondChannelView;
+  QWidget* const cmsView;  // holds a channel's page
+  CMSViewController* const cmsVC;
+  LoadIndicator* const loadIndicator;
+
+ private:
+  enum PageType { kNativePage = 0, kWebPage = 1, kNoPage = 2 };
+
+  void setupNotification();
+  void updateLayout();
+  void switchContainerViewPage(PageType kind);
+  void coverWith(QWidget* page);
+  void networkChanged(const QVariantList& statuses);
+  void loadCookieComplete();
+
+  // In container_web.cpp.
+  MVWebView* cmsWebView();
+  void watchNavigation(MVWebView* view);
+  void loadWebPage(const QString& address);
+  void reloadWebPage();
+  void buildinWebViewNotificationAction(const QString& url);
+  void goFloatNotificationAction(const QString& url);
+  void searchPage(const QString& key);
+  void subscribePage();
+  void loadFloatingPage(const QString& address);
+  bool showsFloatingPage() const { return mWebFloatVC && !mWebFloatVC->isHidden(); }
+  void fullScreenPlay();
+  void normalScreenPlay();
+  void cleanCookieAfterLogout();
+  bool eventFilter(QObject* fullScreenView, QEvent* event) override;
+
+  kit::PinLayout* const mAreaPins;
+  kit::PinLayout* const mPagePins;
+  MVWebView* mCmsWebView = nullptr;
+  WebFloatingViewController* mWebFloatVC = nullptr;
+  MVWebView* mFullScreenView = nullptr;  // a window of its own for that time
+  CMSChannelItems mCmsItemModelArray;
+  PageType mCurrentPageType = kNoPage;  // as last loaded through the channels
+  QString mWebChannelHost;              // obeyed like the service's own
+  QString mCmsVvSource;
+  QString mFloatVvSource;
+  bool mShouldRefreshAfterLogin;  // not for the automatic login at the start
+  bool mUseOldSecondChannel = false;
+};

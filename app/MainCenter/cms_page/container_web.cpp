@@ -1,0 +1,169 @@
+// The container's web pages: the channel's own, the floating one, and their full screen.
+
+#include <QCloseEvent>
+#include <QWebEngineLoadingInfo>
+
+#include "app/ComponentCenter/controls/screen_activity_tool.h"
+#include "app/ComponentCenter/network/service_call.h"
+#include "app/ComponentCenter/web/cookie_manager.h"
+#include "app/ComponentCenter/web/web_view.h"
+#include "app/MainCenter/cms_links/h5_protocol.h"
+#include "app/MainCenter/cms_page/container.h"
+#include "app/MainCenter/cms_page/load_indicator.h"
+#include "app/UserCenter/session/user_manager.h"
+#include "app/kit/pin_layout.h"
+#include "sdk/kit/serial_queue.h"
+#include "sdk/values/text_additions.h"
+#include "sdk/values/url_encode.h"
+
+namespace {
+
+constexpr char kScreenActivity[] = "livePlayer";
+
+void loadSkinCookie(const QUrl& page) {
+  const QString setting = serviceKey(service_keys::kCookieDomain);
+  const QString domain = setting.isEmpty() ? page.host() : setting;
+  if (!domain.isEmpty()) http::storeCookie({"nuv_skin", "white", domain});
+}
+
+void logMessage(const char* name, const QStringList& body) {
+  qInfo("message name: %s", name);
+  qInfo("message body: %s", qUtf8Printable(body.join(", ")));
+}
+
+void execute(const QStringList& values) {
+  logMessage("execute", values);
+  if (values.value(0).isNull() || values.value(1).isNull()) return;
+  kit::postToMain([=] { CMSH5Protocol::parseH5Protocol(values[0], values[1]); });
+}
+
+void interfaceNavigate(const QStringList& values) {
+  logMessage("interfaceNavigate", values);
+  if (!values.value(0).isNull())
+    kit::postToMain([=] { CMSH5Protocol::parseH5BrakkaProtocol(values[0]); });
+}
+
+bool isServicePage(const QUrl& page) {
+  const QString liveHost = QUrl(serviceUrl(services::kLiveRoom)).host();
+  return UserManager::isMirvoUrl(page.toString()) ||
+         (!liveHost.isEmpty() && page.host() == liveHost);
+}
+
+}  // namespace
+
+MVWebView* CMSContainerViewController::cmsWebView() {
+  if (mCmsWebView) return mCmsWebView;
+  mCmsWebView =
+      new MVWebView({{"execute", execute}, {"interfaceNavigate", interfaceNavigate}}, cmsView);
+  mCmsWebView->isTrustedPage = [this](const QUrl& page) {
+    return isServicePage(page) || (!mWebChannelHost.isEmpty() && page.host() == mWebChannelHost);
+  };
+  mPagePins->pin(mCmsWebView).fill();
+  watchNavigation(mCmsWebView);
+  return mCmsWebView;
+}
+
+void CMSContainerViewController::watchNavigation(MVWebView* view) {
+  connect(view, &MVWebView::newWindowRequested, this, [](const QUrl& url) {
+    CMSH5Protocol::parseH5BlankUrlProtocol(url.toString(QUrl::FullyEncoded));
+  });
+  connect(view->page(), &QWebEnginePage::loadingChanged, this,
+          [this, view](const QWebEngineLoadingInfo& load) {
+            if (view->isHidden() || showsFloatingPage() || load.url().scheme() == "about") return;
+            if (load.status() == QWebEngineLoadingInfo::LoadSucceededStatus)
+              loadIndicator->endLoading();
+            if (load.status() == QWebEngineLoadingInfo::LoadFailedStatus)
+              loadIndicator->errorLoading();
+          });
+}
+
+void CMSContainerViewController::loadWebPage(const QString& address) {
+  const QUrl url(address);
+  loadSkinCookie(url);
+  CookieManager::sharedInstance()->loadWKHTTPCookieStoreWithCompletionHandler(
+      cmsWebView(), [this, url] {
+        if (!mCmsWebView->isHidden() && !mCmsWebView->loadURL(url)) loadIndicator->errorLoading();
+      });
+}
+
+void CMSContainerViewController::reloadWebPage() {
+  if (showsFloatingPage()) {
+    loadSkinCookie(mWebFloatVC->flaoatWebView()->url());
+    return mWebFloatVC->refreshCurrentFloat();
+  }
+  loadIndicator->startLoading();
+  CookieManager::sharedInstance()->loadWKHTTPCookieStoreWithCompletionHandler(cmsWebView(), [this] {
+    mCmsWebView->url().host().isEmpty() ? loadIndicator->errorLoading() : mCmsWebView->reload();
+  });
+}
+
+void CMSContainerViewController::buildinWebViewNotificationAction(const QString& url) {
+  if (!isUrlAddress(url)) return;
+  switchContainerViewPage(kWebPage);
+  loadWebPage(url);
+}
+
+void CMSContainerViewController::goFloatNotificationAction(const QString& url) {
+  if (isUrlAddress(url)) loadFloatingPage(url);
+}
+
+void CMSContainerViewController::searchPage(const QString& key) {
+  if (key.isEmpty()) return;
+  loadFloatingPage(serviceUrl(services::kSearchPage, "/search/q_" + UrlEncode::encodeString(key)));
+  mFloatVvSource = "mac_search";
+}
+
+void CMSContainerViewController::subscribePage() {
+  loadFloatingPage(serviceUrl(services::kSubscribePage, "/u/nuvSubscribeListv2"));
+  mFloatVvSource = "mac_subscribe";
+}
+
+void CMSContainerViewController::loadFloatingPage(const QString& address) {
+  const QUrl url(address);
+  loadSkinCookie(url);
+  if (!mWebFloatVC) {
+    mWebFloatVC = new WebFloatingViewController(
+        {CMSH5Protocol::parseH5Protocol, CMSH5Protocol::parseH5BrakkaProtocol,
+         CMSH5Protocol::parseH5BlankUrlProtocol, CMSH5Protocol::parseH5BuildinProtocol},
+        containerView);
+    mWebFloatVC->delegate = this;
+  }
+  coverWith(mWebFloatVC);
+  mWebFloatVC->loadURL(url);
+}
+
+void CMSContainerViewController::fullScreenPlay() {
+  MVWebView* view = showsFloatingPage() ? mWebFloatVC->flaoatWebView() : mCmsWebView;
+  if (mFullScreenView || !view || view->isHidden()) return;
+  ScreenActivityTool::sharedInstance()->startScreenActivity(kScreenActivity);
+  mFullScreenView = view;
+  view->setParent(nullptr);
+  view->installEventFilter(this);
+  view->showFullScreen();
+}
+
+void CMSContainerViewController::normalScreenPlay() {
+  MVWebView* view = std::exchange(mFullScreenView, nullptr);
+  if (!view) return;
+  ScreenActivityTool::sharedInstance()->stopScreenActivity(kScreenActivity);
+  view->removeEventFilter(this);
+  view->setWindowState(Qt::WindowNoState);
+  if (view != mCmsWebView) return mWebFloatVC->putWebViewBack();
+  mPagePins->pin(view).fill();
+  view->show();
+}
+
+// Closing the full screen's window brings the page back.
+bool CMSContainerViewController::eventFilter(QObject*, QEvent* event) {
+  if (event->type() != QEvent::Close) return false;
+  event->ignore();
+  QMetaObject::invokeMethod(this, &CMSContainerViewController::normalScreenPlay,
+                            Qt::QueuedConnection);
+  return true;
+}
+
+void CMSContainerViewController::cleanCookieAfterLogout() {
+  CookieManager::sharedInstance()->deleteWKHTTPCookie([self = QPointer(this)] {
+    if (self) self->refreshCurrentPage();
+  });
+}
