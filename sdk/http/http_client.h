@@ -19,6 +19,14 @@ inline constexpr std::chrono::seconds kDefaultTimeout{60};
 
 enum class Method { kGet, kPost };
 
+// A piece of the body has arrived. Sizes are bytes.
+struct Progress {
+  int status = 0;
+  int64_t step = 0;
+  int64_t total = 0;
+  int64_t expected = -1;  // when the server does not tell
+};
+
 struct Request {
   // Sent as given: it must be percent-encoded already.
   QString url = {};
@@ -39,6 +47,8 @@ struct Request {
   QString savedPath = {};
   // Of a body that is kept in memory.
   qsizetype maxBodySize = 64 << 20;
+  // Runs before the request's last callback, unless the operation is cancelled.
+  std::function<void(const Progress&)> onProgress = {};
 };
 
 struct Response {

@@ -3,6 +3,8 @@
 #include <QJsonDocument>
 #include <QSaveFile>
 
+#include "sdk/kit/serial_queue.h"
+
 namespace http {
 namespace {
 
@@ -125,7 +127,19 @@ bool Transfer::takeBody(const char* data, qsizetype size) {
   } else {
     mResponse.body.append(data, size);
   }
+  if (!mError && mRequest.onProgress) tellProgress(size);
   return !mError;
+}
+
+void Transfer::tellProgress(qsizetype step) {
+  long status = 0;
+  curl_off_t expected = -1;
+  curl_easy_getinfo(handle(), CURLINFO_RESPONSE_CODE, &status);
+  curl_easy_getinfo(handle(), CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &expected);
+  const Progress progress{static_cast<int>(status), step, mReceived += step, expected};
+  kit::postToMain([progress, operation = mOperation, callback = mRequest.onProgress] {
+    if (!operation.isCancelled()) callback(progress);
+  });
 }
 
 CURLcode Transfer::reasonToStop() const {

@@ -31,6 +31,7 @@ class Transfer {
   bool setHeaders();
   void takeHeader(const QByteArray& line);
   bool takeBody(const char* data, qsizetype size);
+  void tellProgress(qsizetype step);
   std::optional<Error> judge(CURLcode result);
   std::optional<Error> decodeJson();
 
@@ -43,6 +44,7 @@ class Transfer {
   xo::utils::CurlHandle mCurl{nullptr, curl_easy_cleanup};
   std::unique_ptr<QSaveFile> mFile;
   Clock::time_point mLastHeard;
+  int64_t mReceived = 0;
   Response mResponse;
   std::optional<Error> mError;
 };
