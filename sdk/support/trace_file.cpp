@@ -13,26 +13,36 @@ namespace {
 // A fuller file is set aside in place of the one before it.
 constexpr qint64 kMaxFileSize = 4 << 20;
 
-QString blanked(const QString& text) {
-  return QString::fromStdString(BlankSecrets(text.toStdString()));
+QJsonObject blanked(QJsonObject object) {
+  for (QJsonValueRef value : object) {
+    if (value.isObject()) value = blanked(value.toObject());
+    if (value.isString()) {
+      value = QString::fromStdString(BlankSecrets(value.toString().toStdString()));
+    }
+  }
+  return object;
 }
 
 }  // namespace
 
+bool appendLogRecord(const char* fileName, const QJsonObject& record) {
+  const std::filesystem::path path = FolderPath(ProductFolder::kLog) / fileName;
+  QFile file(path);
+  // One appending write for each line keeps the threads' lines apart.
+  if (!file.open(QIODevice::Append | QIODevice::Unbuffered)) return false;
+  const QByteArray line = QJsonDocument(blanked(record)).toJson(QJsonDocument::Compact) + '\n';
+  const bool isWritten = file.write(line) == line.size();
+  std::error_code ignored;
+  if (file.size() > kMaxFileSize) std::filesystem::rename(path, path.string() + ".old", ignored);
+  return isWritten;
+}
+
 void TraceFileBridge::append(uint16_t type, uint64_t time, const QString& data,
                              const QString& desc) const {
   if (data.isNull() || desc.isNull()) return;
-  const QJsonObject event{{"type", type},
-                          {"time", static_cast<qint64>(time)},
-                          {"data", blanked(data)},
-                          {"desc", blanked(desc)}};
-  const std::filesystem::path path = FolderPath(ProductFolder::kLog) / "performance.trace";
-  QFile file(path);
-  // One appending write for each line keeps the threads' lines apart.
-  if (!file.open(QIODevice::Append | QIODevice::Unbuffered)) return;
-  file.write(QJsonDocument(event).toJson(QJsonDocument::Compact) + '\n');
-  std::error_code ignored;
-  if (file.size() > kMaxFileSize) std::filesystem::rename(path, path.string() + ".old", ignored);
+  appendLogRecord(
+      "performance.trace",
+      {{"type", type}, {"time", static_cast<qint64>(time)}, {"data", data}, {"desc", desc}});
 }
 
 CorvaHA* CorvaHA::shareInstance() {

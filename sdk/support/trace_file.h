@@ -4,6 +4,12 @@
 
 #include <cstdint>
 
+class QJsonObject;
+
+// Adds one line to a file in the log folder, which never grows beyond a few megabytes. The secrets
+// in the record's texts are blanked, but not in its lists. Any thread may call it.
+bool appendLogRecord(const char* fileName, const QJsonObject& record);
+
 // Writes "performance.trace" in the log folder, one JSON object a line. Any thread may append.
 class TraceFileBridge {
  public:
