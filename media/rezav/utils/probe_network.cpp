@@ -38,6 +38,15 @@ void ReadRouterAnswer(msghdr& message, ProbeReply* reply) {
   }
 }
 
+int32_t TimeToLiveOf(msghdr& message) {
+  int ttl = 0;
+  for (cmsghdr* part = CMSG_FIRSTHDR(&message); part; part = CMSG_NXTHDR(&message, part))
+    if (part->cmsg_level == IPPROTO_IP && part->cmsg_type == IP_TTL &&
+        part->cmsg_len >= CMSG_LEN(sizeof(ttl)))
+      memcpy(&ttl, CMSG_DATA(part), sizeof(ttl));
+  return ttl;
+}
+
 // The kernel gives each socket an identifier of its own and hands it only the answers that carry
 // it, without their IP header.
 class IcmpNetwork : public IProbeNetwork {
@@ -55,10 +64,10 @@ class IcmpNetwork : public IProbeNetwork {
     if (descriptor != kNoSocket) close(descriptor);
     descriptor = socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_ICMP);
     return descriptor != kNoSocket && SetOption(descriptor, IP_TTL, 1) &&
-           SetOption(descriptor, IP_RECVERR, 1);
+           SetOption(descriptor, IP_RECVERR, 1) && SetOption(descriptor, IP_RECVTTL, 1);
   }
 
-  void Send(int32_t cycle, in_addr destination, int32_t ttl, uint16_t sequence) override {
+  bool Send(int32_t cycle, in_addr destination, int32_t ttl, uint16_t sequence) override {
     const int descriptor = mSockets[cycle].fd;
     const sockaddr_in to{AF_INET, 0, destination, {}};
     const auto packet = MakeProbePacket(descriptor, sequence);
@@ -67,7 +76,8 @@ class IcmpNetwork : public IProbeNetwork {
     for (int attempt = 0; attempt < 2; ++attempt)
       if (sendto(descriptor, packet.data(), packet.size(), 0,
                  reinterpret_cast<const sockaddr*>(&to), sizeof(to)) >= 0)
-        return;
+        return true;
+    return false;
   }
 
   std::vector<ProbeReply> Poll(std::chrono::milliseconds timeout) override {
@@ -114,6 +124,7 @@ class IcmpNetwork : public IProbeNetwork {
     reply.sequence = WordAt(packet + 6);
     const uint8_t* data = packet + kIcmpHeaderSize;
     reply.data.assign(data, data + std::min(size - kIcmpHeaderSize, kMaxLoggedData));
+    reply.ttl = TimeToLiveOf(message);
     if (queue == MSG_ERRQUEUE) ReadRouterAnswer(message, &reply);
     return reply;
   }

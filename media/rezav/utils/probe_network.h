@@ -20,9 +20,10 @@ struct ProbeReply {
   uint16_t identifier = 0;
   uint16_t sequence = 0;
   std::string data{};
+  int32_t ttl = 0;  // what was left of the reply's own
 };
 
-// The network as a traceroute sees it: one socket for each cycle of probes.
+// The network as a traceroute or a ping sees it: one socket for each cycle of probes.
 class IProbeNetwork {
  public:
   virtual ~IProbeNetwork() = default;
@@ -30,8 +31,8 @@ class IProbeNetwork {
   virtual std::chrono::microseconds Now() = 0;
   // In place of the cycle's earlier socket.
   virtual bool OpenSocket(int32_t cycle) = 0;
-  // A probe that can't be sent counts as lost.
-  virtual void Send(int32_t cycle, in_addr destination, int32_t ttl, uint16_t sequence) = 0;
+  // False when the probe could not be sent.
+  virtual bool Send(int32_t cycle, in_addr destination, int32_t ttl, uint16_t sequence) = 0;
   // What all sockets have got; waits until there is something or the time has passed.
   virtual std::vector<ProbeReply> Poll(std::chrono::milliseconds timeout) = 0;
 };

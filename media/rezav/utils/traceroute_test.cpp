@@ -23,13 +23,14 @@ struct FakeNetwork : IProbeNetwork {
 
   std::chrono::microseconds Now() override { return now; }
   bool OpenSocket(int32_t cycle) override { return cycle != forbiddenCycle; }
-  void Send(int32_t cycle, in_addr, int32_t ttl, uint16_t sequence) override {
+  bool Send(int32_t cycle, in_addr, int32_t ttl, uint16_t sequence) override {
     lastTtl = ttl;
     const size_t hop = std::min<size_t>(ttl, hops.size()) - 1;
-    if (hops[hop].losesEvery != 0 && ++seen[hop] % hops[hop].losesEvery == 0) return;
+    if (hops[hop].losesEvery != 0 && ++seen[hop] % hops[hop].losesEvery == 0) return true;
     const std::string address = "10.0.0." + std::to_string(hop + 1 == hops.size() ? 99 : hop + 1);
     replies.push_back(
         {.cycle = cycle, .time = now + hops[hop].delay, .address = address, .sequence = sequence});
+    return true;
   }
   std::vector<ProbeReply> Poll(std::chrono::milliseconds timeout) override {
     now += timeout;
