@@ -2,11 +2,13 @@
 
 #include "player/playerengine/base/controller.h"
 #include "player/playerengine/engine/player_internal.h"
+#include "player/playerengine/statistics/manager/statistics_module.h"
 #include "player/playerengine/statistics/recorders/time_cost.h"
 
 MXEngineConfiguration MXEngineConfiguration::configurationInstanceWithItem(
     const MXEngineConfigurationItem& item) {
   MXEngineConfiguration made{.configItem = item};
+  if (item.enableVPM) made.vmpManager = std::make_shared<NPVIzudirEngineStatisticsModule>();
   if (item.enableVPMTimeCostCollect) {
     made.timeCostCollectModule = std::make_shared<NPVIzudirEngineStatisticsTimeCollectModule>();
   }
@@ -20,6 +22,8 @@ MXEnginePlayer::MXEnginePlayer(const MXEngineConfigurationItem& item)
           MXEngineConfiguration::configurationInstanceWithItem(item))),
       mPlayer(std::make_unique<MXEnginePlayerInternal>(*this, *mController)) {
   mController->player = mPlayer.get();
+  if (const auto& module = mController->configuration.vmpManager)
+    mController->installModule(module);
 }
 
 MXEnginePlayer::~MXEnginePlayer() {

@@ -5,6 +5,7 @@
 #include "player/playercore/facade/core_player.h"
 #include "player/playerengine/base/controller.h"
 #include "player/playerengine/engine/player_internal.h"
+#include "player/playerengine/statistics/manager/statistics_module.h"
 
 namespace {
 // Core and item take a start within the last 10 s for a film that was seen, and begin at 0.
@@ -45,7 +46,8 @@ void MXEnginePlayerInternal::end(int code, QVariantMap keys, const QString& user
                [this, userAction, info] {
                  closeSeek(userAction);
                  // Before the modules hear of the end, which stops their timer.
-                 QVariantMap figures;
+                 QVariantMap figures =
+                     statistics() ? statistics()->statisticsInfo() : QVariantMap();
                  figures["play_codes"] = QString::number(errorCode);
                  figures["end_play_time"] = qRound64(currentTime * 1000);
                  info->insert("StatisticsInfo", figures);

@@ -7,6 +7,7 @@
 #include "player/playerengine/base/controller.h"
 #include "player/playerengine/engine/controller_view.h"
 #include "player/playerengine/playinfo/play_model.h"
+#include "player/playerengine/statistics/manager/statistics_module.h"
 #include "player/playerengine/statistics/recorders/time_cost.h"
 #include "sdk/kit/serial_queue.h"
 
@@ -107,6 +108,7 @@ void MXEnginePlayerInternal::seekToTime(double seconds) {
   }
   if (!closeStallAndSeek("seek")) return;
   seekGoalTime = goal;
+  if (auto* module = statistics()) module->playerStartSeekWithExtraInfo({});
   setIsSeeking(true);
   currentTime = goal;
   mCore->seekToTime(goal);
@@ -120,6 +122,7 @@ void MXEnginePlayerInternal::setPlaybackSpeed(double speed) {
   if (mIsDeinited) return;
   mCore->setPlaybackSpeed(speed);
   if (std::exchange(mSettings.speed, speed) == speed) return;
+  if (auto* module = statistics()) module->setPlaybackSpeedEvent(speed);
 }
 
 void MXEnginePlayerInternal::switchSubtitle(bool on) {
@@ -157,9 +160,12 @@ void MXEnginePlayerInternal::stamp(const char* event) const {
   }
 }
 
-void MXEnginePlayerInternal::closeStall([[maybe_unused]] const QString& userAction) {}
+void MXEnginePlayerInternal::closeStall(const QString& userAction) {
+  if (auto* module = statistics()) module->endloadingEventWithUserAction(userAction, {});
+}
 
-void MXEnginePlayerInternal::closeSeek([[maybe_unused]] const QString& userAction) {
+void MXEnginePlayerInternal::closeSeek(const QString& userAction) {
+  if (auto* module = statistics()) module->playerEndSeekWithUserAction(userAction, {});
   setIsSeeking(false);
 }
 

@@ -6,13 +6,26 @@
 #include "player/playerengine/engine/player_internal.h"
 #include "player/playerengine/items/core_player_item.h"
 #include "player/playerengine/playinfo/play_model.h"
+#include "player/playerengine/statistics/manager/statistics_module.h"
 #include "player/playerengine/statistics/monitor/event_records.h"
+#include "player/playerengine/statistics/playlink/playlink_manager.h"
 #include "player/playerengine/statistics/recorders/action_collector.h"
+#include "player/playerengine/statistics/recorders/dispatch.h"
 #include "player/playerengine/statistics/recorders/shared_model.h"
 #include "player/playerengine/statistics/recorders/time_cost.h"
 #include "sdk/values/safe_value.h"
 
 namespace {
+
+void tellPlaylink(const PlayInfoExchange& exchange) {
+  MXPlaylinkManager::sharedInstance()->playlinkUpdateUPSInfo(
+      {.vid = exchange.vid,
+       .dic = exchange.data,
+       .error = exchange.error,
+       .response = exchange.response,
+       .request = exchange.request,
+       .responseString = QString::fromUtf8(exchange.response.body)});
+}
 
 QVariantMap keysOfFailedRequest(const http::Error& error) {
   const int number = NPNStatisticsPlayRequestError::parserError(&error);
@@ -103,6 +116,7 @@ void MXEnginePlayerInternal::request(
     const HLPPlayService::Query& query,
     std::function<void(const PlayInfoExchange&, const Model&)> done) {
   mRequest = HLPPlayService::request(query, [this, done](const PlayInfoExchange& exchange) {
+    tellPlaylink(exchange);
     const Model model = exchange.succeeded() ? readModel(exchange.data, exchange.vid) : nullptr;
     if (model) model->requestMilliseconds = exchange.milliseconds;
     done(exchange, model);
@@ -167,8 +181,10 @@ void MXEnginePlayerInternal::adopt(const Model& model) {
 void MXEnginePlayerInternal::startCore() {
   const auto item = std::make_shared<MXCorePlayerItemImp>(*mModel, mCall.from);
   currentTime = item->startTime;
+  MXPlayAbortVidAnalysis::addAbortPathForVid(vid);
   stamp("begin_adReqTime");
   stamp("end_adReqTime");
+  if (auto* module = statistics()) module->willEnterAssetReady();
   if (!enter(kStateAssetReady)) return;
 
   mCore->enableSkip = mController.configuration.configItem.enableSkip;
@@ -180,7 +196,9 @@ void MXEnginePlayerInternal::startCore() {
 void MXEnginePlayerInternal::corePlayerPrepareDone(MXCorePlayer*) {
   handleLater([this] {
     if (state != kStateAssetReady) return;
-    enter(kStatePrepared);
+    auto* module = statistics();
+    if (module) module->willEnterPrepareDone();
+    if (enter(kStatePrepared) && module) module->didEnterPrepareDone();
   });
 }
 

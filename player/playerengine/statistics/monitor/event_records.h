@@ -65,3 +65,5 @@ struct NPNStatisticsVideoClipInfo {
 
 // Of a playback error's code; there is one for any code.
 QString videoErrorMessage(const QString& code);
+// Playback errors with these sub-codes leave no record.
+constexpr bool isUnreportedSubCode(int64_t code) { return code == 29999 || code == 90001; }

@@ -1,0 +1,107 @@
+#include "tests/statistics_rig/statistics_rig.h"
+
+#include <QFile>
+#include <QJsonDocument>
+#include <QTest>
+
+#include <thread>
+
+#include "common/osal/clock_time.h"
+#include "common/osal/product_folders.h"
+#include "media/rezav/utils/probe_network.h"
+#include "player/playercore/support/host.h"
+#include "player/playerengine/statistics/playlink/network_doctor.h"
+#include "player/playerengine/statistics/playlink/playlink_analysis.h"
+#include "player/playerengine/statistics/playlink/playlink_manager.h"
+
+namespace rig {
+namespace {
+
+using namespace std::chrono_literals;
+
+class EchoingNetwork : public IProbeNetwork {
+ public:
+  explicit EchoingNetwork(bool isAllowed) : mIsAllowed(isAllowed) {}
+
+  std::chrono::microseconds Now() override { return std::chrono::microseconds(SteadyUs()); }
+  bool OpenSocket(int32_t) override { return mIsAllowed; }
+  bool Send(int32_t, in_addr to, int32_t, uint16_t sequence) override {
+    mReplies.push_back(
+        {.time = Now() + 7ms, .address = DottedAddress(to), .sequence = sequence, .ttl = 57});
+    return true;
+  }
+  std::vector<ProbeReply> Poll(std::chrono::milliseconds timeout) override {
+    if (mReplies.empty()) std::this_thread::sleep_for(timeout);
+    return std::exchange(mReplies, {});
+  }
+
+ private:
+  const bool mIsAllowed;
+  std::vector<ProbeReply> mReplies;
+};
+
+}  // namespace
+
+bool runUntil(const std::function<bool()>& happened) { return QTest::qWaitFor(happened, 40'000); }
+void runFor(int milliseconds) { QTest::qWait(milliseconds); }
+
+Switches::Switches(const QMap<QString, QString>& values) {
+  PlayerHost::change([values](PlayerHost& host) {
+    host.getConfigByGroupName = [values](const QString& group, const QString& key,
+                                         const QString& defaultConfig) {
+      return values.value(group + '/' + key, defaultConfig);
+    };
+  });
+}
+
+Switches::~Switches() {
+  PlayerHost::change([](PlayerHost& host) { host.getConfigByGroupName = nullptr; });
+}
+
+QList<QJsonObject> logRecords(const char* fileName) {
+  QFile file(FolderPath(ProductFolder::kLog) / fileName);
+  QList<QJsonObject> records;
+  if (!file.open(QIODevice::ReadOnly)) return records;
+  for (const QByteArray& line : file.readAll().split('\n')) {
+    const QJsonDocument record = QJsonDocument::fromJson(line);
+    if (record.isObject()) records << record.object();
+  }
+  return records;
+}
+
+QList<Commit> commits(const QString& name) {
+  QList<Commit> found;
+  for (const QJsonObject& line : logRecords("app_monitor.log")) {
+    if (line["kind"] != "commit") continue;
+    Commit commit{line["point"].toString(), line["dimensions"].toObject(),
+                  line["measures"].toObject()};
+    for (const char* key : {"playType", "videoErrorCode"}) {
+      if (commit.dimensions.contains(key)) commit.name += ':' + commit.text(key);
+    }
+    if (name.isNull() || commit.name == name) found << commit;
+  }
+  return found;
+}
+
+QStringList commitNames() {
+  QStringList names;
+  for (const Commit& commit : commits()) names << commit.name;
+  return names;
+}
+
+MadeUpPings::MadeUpPings(Way way) {
+  MXPing::makeNetwork = [way] { return std::make_unique<EchoingNetwork>(way == kAnswered); };
+  PNNetworkPing::timeForEachHost = 1s;
+}
+
+MadeUpPings::~MadeUpPings() { MXPing::makeNetwork = nullptr; }
+
+void resetDiagnosis() {
+  MXPlaylinkManager* manager = MXPlaylinkManager::sharedInstance();
+  std::ignore = runUntil([manager] {
+    return !manager->isUploading && !MXPlaylinkAnalysis::sharedInstance()->isAnalysing();
+  });
+  *manager = {};
+}
+
+}  // namespace rig
