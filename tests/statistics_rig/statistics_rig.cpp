@@ -9,12 +9,11 @@
 #include "common/osal/clock_time.h"
 #include "common/osal/product_folders.h"
 #include "media/rezav/utils/probe_network.h"
-#include "player/playercore/support/host.h"
 #include "player/playerengine/statistics/playlink/network_doctor.h"
 #include "player/playerengine/statistics/playlink/playlink_analysis.h"
 #include "player/playerengine/statistics/playlink/playlink_manager.h"
 
-namespace rig {
+namespace support {
 namespace {
 
 using namespace std::chrono_literals;
@@ -41,22 +40,6 @@ class EchoingNetwork : public IProbeNetwork {
 };
 
 }  // namespace
-
-bool runUntil(const std::function<bool()>& happened) { return QTest::qWaitFor(happened, 40'000); }
-void runFor(int milliseconds) { QTest::qWait(milliseconds); }
-
-Switches::Switches(const QMap<QString, QString>& values) {
-  PlayerHost::change([values](PlayerHost& host) {
-    host.getConfigByGroupName = [values](const QString& group, const QString& key,
-                                         const QString& defaultConfig) {
-      return values.value(group + '/' + key, defaultConfig);
-    };
-  });
-}
-
-Switches::~Switches() {
-  PlayerHost::change([](PlayerHost& host) { host.getConfigByGroupName = nullptr; });
-}
 
 QList<QJsonObject> logRecords(const char* fileName) {
   QFile file(FolderPath(ProductFolder::kLog) / fileName);
@@ -98,10 +81,11 @@ MadeUpPings::~MadeUpPings() { MXPing::makeNetwork = nullptr; }
 
 void resetDiagnosis() {
   MXPlaylinkManager* manager = MXPlaylinkManager::sharedInstance();
-  std::ignore = runUntil([manager] {
+  const auto isIdle = [manager] {
     return !manager->isUploading && !MXPlaylinkAnalysis::sharedInstance()->isAnalysing();
-  });
+  };
+  if (!QTest::qWaitFor(isIdle, 60'000)) qFatal("a diagnosis does not end");
   *manager = {};
 }
 
-}  // namespace rig
+}  // namespace support

@@ -1,23 +1,10 @@
 #pragma once
 
 #include <QJsonObject>
-#include <QMap>
 #include <QStringList>
 
-#include <functional>
-
 // For tests of the engine and its statistics. Main thread only.
-namespace rig {
-
-// Runs the main loop until it has happened. False when a generous limit passes first.
-[[nodiscard]] bool runUntil(const std::function<bool()>& happened);
-void runFor(int milliseconds);
-
-// The remote switches, as "group/key", for as long as it lives.
-struct Switches {
-  explicit Switches(const QMap<QString, QString>& values);
-  ~Switches();
-};
+namespace support {
 
 // The lines of a file in the log folder.
 QList<QJsonObject> logRecords(const char* fileName);
@@ -46,4 +33,4 @@ struct MadeUpPings {
 // Forgets the errors of earlier tests, once their diagnosis has ended.
 void resetDiagnosis();
 
-}  // namespace rig
+}  // namespace support

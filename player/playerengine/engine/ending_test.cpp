@@ -1,0 +1,141 @@
+// Every play ends once, with a code that tells why.
+
+#include <random>
+
+#include "player/playerengine/engine/test_engine.h"
+#include "player/playerengine/playinfo/play_service.h"
+
+namespace {
+
+using namespace support;
+using namespace std::chrono_literals;
+using Ending = EngineTest;
+
+TEST_F(Ending, ABadAnswerEndsThePlayWithItsCode) {
+  const struct {
+    HttpReply reply;
+    int code;
+    int cause = 0;
+    const char* vid = "film";
+  } cases[] = {
+      {{.status = 404}, 400, 20404},
+      {{.body = "<html>"}, 400, 20102},
+      {{.body = R"({"data": []})"}, 400, 20102},
+      {{.delay = 1h}, 400, 20101},
+      {{}, 400, 27001, ""},
+      {{.body = R"({"data": {"error": {"code": "2002"}}})"}, -2002},
+      {{.body = R"({"e": {"code": -6001}})"}, -6001},
+      {{.body = R"({"data": {"trial": {"type": "cannot"}}})"}, -3001},
+      {answerOf(fileItem("/etc/passwd")), -4006},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.reply.body + std::to_string(row.cause));
+    HLPPlayService::longestSilence = row.reply.delay > 0s ? 300ms : 15s;
+    server.serve("/ups/get.json", row.reply);
+    makeEngine();
+    playOnline({}, row.vid);
+    EXPECT_EQ(engine->state(), kStateRequesting);
+    ASSERT_TRUE(awaitEnds());
+    EXPECT_EQ(heard->story(), "Requesting Initial");
+    const QVariantMap& end = heard->ends[0];
+    EXPECT_EQ(end["ErrorCode"], row.code);
+    EXPECT_EQ(end["ErrorInfo"].toList().value(1).toInt(), row.cause);
+    EXPECT_EQ(end["UPSError"].toMap().value("ErrorCode").toInt(), std::min(row.code, 0));
+  }
+}
+
+TEST_F(Ending, APasswordIsAskedForAndThenAcceptedByItsDigest) {
+  const HttpReply film = answerOf(dataWith({segmentsStream(serve(filmOf("red", 5)))}));
+  server.serve("/ups/get.json", [film](const HttpRequest& request) {
+    const bool isRight = parameterOf(request, "password") == "81dc9bdb52d04dc20036dbd8313ed055" &&
+                         parameterOf(request, "showid") == "show";
+    return isRight ? film : answerOf({{"error", QVariantMap{{"code", -2002}, {"note", "密码"}}}});
+  });
+  playOnline({{"sequence", "0"}}, "show");
+  ASSERT_TRUE(awaitEnds());
+  EXPECT_EQ(engine->errorCode(), -2002);
+  EXPECT_EQ(engine->upsInfo()["error"].toMap()["note"], "密码");
+  playOnline({{"sequence", "0"}, {"password", "1234"}}, "show");
+  EXPECT_TRUE(awaitPlaying());
+}
+
+TEST_F(Ending, ATrialEndsByPlayingAndBySeeking) {
+  for (const int limit : {2, 25}) {
+    answer({{"film", dataWith({segmentsStream(serve(filmOf("red", 30)))},
+                              {{"trial", QVariantMap{{"time", limit}}}})}});
+    makeEngine();
+    playOnline({{"from", 20'000}});
+    ASSERT_TRUE(awaitPlaying());
+    if (limit > 2) engine->seekToTime(limit);
+    EXPECT_EQ(engine->state(), kStateVideoPlaying);
+    ASSERT_TRUE(awaitEnds());
+    EXPECT_EQ(engine->errorCode(), kEndTrialLimit);
+    for (const double seconds : heard->positions) EXPECT_LT(seconds, 2);
+  }
+}
+
+TEST_F(Ending, AddressesThatExpireAreRenewedOnce) {
+  // The first answer's second slice is gone, and the second answer's third.
+  const MXCoreURLItems red = serve(filmOf("red", 3));
+  const HttpReply first = answerOf(dataWith({segmentsStream(red + missing())}));
+  const HttpReply second =
+      answerOf(dataWith({segmentsStream(red + serve(filmOf("blue", 2)) + missing())}));
+  server.serve("/ups/get.json",
+               [first, second, asked = std::make_shared<int>()](const HttpRequest&) {
+                 return (*asked)++ == 0 ? first : second;
+               });
+  playOnline();
+  const QString session = engine->sessionid();
+  ASSERT_TRUE(awaitEnds()) << heard->story();
+  EXPECT_EQ(heard->ends[0]["errorHandleType"], "replay") << heard->ends[0]["ErrorCode"].toInt();
+  const double reached = position();
+  heard->positions.clear();
+  ASSERT_TRUE(awaitColour(Qt::blue)) << heard->story();
+  EXPECT_EQ(heard->lastInfo[kStateVideoInfoReady]["isReplay"], true);
+  EXPECT_EQ(engine->sessionid(), session);
+
+  ASSERT_TRUE(awaitEnds(2));
+  EXPECT_GT(heard->positions.value(0), reached - 1.1);
+  EXPECT_GT(engine->errorCode(), 1000);
+  EXPECT_FALSE(heard->ends[1].contains("isReplay") || heard->ends[1].contains("errorHandleType"));
+  EXPECT_EQ(engine->state(), kStateInitial);
+}
+
+TEST_F(Ending, TheDelegateMayStopReplaceOrDeleteTheEngineInAnyReport) {
+  const MXCoreURLItems film = serve(filmOf("red", 30));
+  answer({{"film", dataWith({segmentsStream(film)})}});
+  const int rounds = std::max(qEnvironmentVariableIntValue("MIRVO_ROUNDS"), 36);
+  std::mt19937 random(rounds);
+  for (int round = 0; round < rounds; ++round) {
+    makeEngine();
+    const QPointer<MXEnginePlayer> doomed = engine.release();
+    int plays = 1;
+    qsizetype reportsAtDeinit = -1;
+    const auto finish = [&] {
+      doomed->deinit();
+      reportsAtDeinit = heard->reports.size();
+      doomed->deleteLater();
+    };
+    // A play has six reports up to its picture, and its end two more.
+    const int stopAt = 1 + round % 6;
+    const int nextAt = stopAt + static_cast<int>(random() % 3);
+    const bool playsAgain = random() % 2;
+    int count = 0;
+    heard->onReport = [&](const QString&) {
+      const int report = ++count;
+      if (report == stopAt && nextAt != stopAt) doomed->stop();
+      if (report != nextAt && (report != stopAt || count >= nextAt)) return;
+      if (playsAgain) {
+        ++plays;
+        doomed->playWithMirvoVid("film", "mp4", kSchemeSoftwareDecoding, {});
+      }
+      finish();
+    };
+    doomed->playWithMirvoVid("film", "mp4", kSchemeSoftwareDecoding, {});
+    ASSERT_TRUE(runUntil([&] { return !doomed; })) << heard->story();
+    EXPECT_EQ(heard->ends.size(), plays) << heard->story();
+    EXPECT_EQ(heard->reports.size(), reportsAtDeinit) << heard->story();
+  }
+}
+
+}  // namespace
