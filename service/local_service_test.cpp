@@ -92,7 +92,7 @@ TEST_F(Service, ServesNothingButItsCatalogue) {
   for (const std::string& path :
        {"/playlist/a%20film/" + (mHome / "private.mp4").string(), std::string("/nowhere"),
         std::string("/playlist/a%20film/9.ts"), std::string("/media/a%20film/3.mp4"),
-        std::string("/segment/a%20film/-1.mp4"), std::string("/router/rest.json")}) {
+        std::string("/segment/a%20film/-1/a.mp4"), std::string("/router/rest.json")}) {
     EXPECT_EQ(get(path).status, 404) << path;
   }
 }

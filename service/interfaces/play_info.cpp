@@ -55,8 +55,9 @@ Json::Value describeSegment(const Question& question, const Film& film, size_t n
   value["size"] = segment.size;
   value["total_milliseconds_video"] = segment.milliseconds;
   value["total_milliseconds_audio"] = segment.milliseconds;
+  // The player's cache knows a segment by its file name alone.
   value["cdn_url"] = question.baseAddress + "/segment/" + percentEncoded(segmentKey(film, number)) +
-                     "." + film.container;
+                     "/" + value["fileid"].asString() + "." + film.container;
   return value;
 }
 

@@ -5,7 +5,8 @@
 namespace service {
 
 Answer segmentAddress(const Question& question) {
-  const std::string key = question.rest.substr(0, question.rest.rfind('.'));
+  // The key, and then a file name of no meaning here.
+  const std::string key = question.rest.substr(0, question.rest.rfind('/'));
   const std::string address = mediaAddress(question, key);
   if (address.empty()) return notFound();
   return {.status = 302, .headers = {"Location: " + address}};
