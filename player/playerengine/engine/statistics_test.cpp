@@ -12,6 +12,7 @@
 namespace {
 
 using namespace support;
+using namespace std::chrono_literals;
 using testing::HasSubstr;
 using Statistics = EngineTest;
 
@@ -29,7 +30,12 @@ TEST_F(Statistics, APlayWithAStallAndAPauseHasTrueFigures) {
       QString(ReadWholeFile(made)->c_str()).split('\n').filter(".ts")[4].toStdString();
   const auto folder =
       std::filesystem::path(QUrl(playlist[0]->url).path().toStdString()).parent_path();
-  server.serve(folder / held.filename(), HttpReply{.file = held, .delay = std::chrono::seconds(7)});
+  const auto due = std::chrono::steady_clock::now() + 7s;
+  server.serve(folder / held.filename(), [held, due](const HttpRequest&) {
+    const auto left =
+        std::chrono::ceil<std::chrono::milliseconds>(due - std::chrono::steady_clock::now());
+    return HttpReply{.file = held, .delay = std::max(left, 0ms)};
+  });
   answer({{"film", dataWith({hlsStream(playlist)})}});
 
   QElapsedTimer clock;
@@ -62,6 +68,9 @@ TEST_F(Statistics, APlayWithAStallAndAPauseHasTrueFigures) {
 }
 
 TEST_F(Statistics, AMediaServerThatDiesLeavesOneErrorAndOneAnalysis) {
+  const QVariantMap seconds = {
+      {"key_timeout", "1"}, {"cdn_timeout", "2"}, {"cdn_read_timeout", "2"}};
+  const RemoteSwitches impatience({{"player_engine_buffer", seconds}});
   server.serve("/", HttpReply{.status = 503});
   auto media = std::make_unique<HttpServer>();
   const std::string name = '/' + QUuid::createUuid().toString(QUuid::Id128).toStdString();
