@@ -17,8 +17,8 @@ eventually() {
   fail "$1"
 }
 
-# make_film FILE SECONDS: 1080p, with its time in the picture.
+# make_film FILE SECONDS SIZE: with its time in the picture.
 make_film() {
-  ffmpeg -v error -f lavfi -i testsrc2=s=1920x1080:r=25 -f lavfi -i sine=r=48000 -t "$2" \
+  ffmpeg -v error -f lavfi -i testsrc2=s="$3":r=25 -f lavfi -i sine=r=48000 -t "$2" \
     -c:v libx264 -preset veryfast -g 25 -pix_fmt yuv420p -c:a aac -ac 2 "$1"
 }
