@@ -182,6 +182,20 @@ TEST_F(WholeFile, ATransferWithoutASizeIsEndedAtItsHeader) {
   EXPECT_GE(reader.heard->infos(MV_INFO_DOWNLOAD_URL).size(), 2u);
 }
 
+TEST_F(WholeFile, ASegmentNeedsNoSize) {
+  for (const size_t size : {size_t{188}, size_t{2 * kMiB}, size_t{5 * kMiB + 7}}) {
+    SCOPED_TRACE(size);
+    const std::string segment = noise(size);
+    const support::HttpReply whole{.body = segment, .ignoreRange = true, .chunked = true};
+    support::HttpReply cut = whole;
+    cut.cutAfter = 100;
+    Reader reader(serveInTurn("/s.ts", {cut, whole}) + "?ts_seg_no=1");
+    EXPECT_TRUE(reader.read(size + 1) == segment);
+    EXPECT_EQ(reader.error, MVERR_EOF);
+    EXPECT_TRUE(reader.readAt(5, 100) == segment.substr(5, 100));
+  }
+}
+
 TEST_F(WholeFile, ASchedulerMustRedirect) {
   mv_set_scheduling_host("127.0.0.3");
   EXPECT_EQ(Reader(serve("/k", {.body = "no film", .ignoreRange = true})).error,

@@ -57,6 +57,15 @@ class CMVSimpleController final : public MVWorkerController {
   enum PenddingReason : int32_t { kTimedOut = 2, kFailed = 4, kNoUrl = 8, kAborted = 16 };
   static constexpr int32_t kNewUrlMessage = 16;  // "url"
 
+  // A segment whose server tells no size. No page has a place before that is known, so all of it
+  // waits here, and blocks are filled from here.
+  struct UnsizedSegment {
+    std::string bytes;
+    bool outgrowsRange = false;  // it has to be asked for without an end
+    bool whole = false;
+    std::atomic<int64_t> lastDataUs{0};  // the worker reads it while a transfer runs
+  };
+
   // What the data path knows of the running transfer.
   struct Transfer {
     int64_t timestamp = 0;
@@ -65,6 +74,7 @@ class CMVSimpleController final : public MVWorkerController {
     bool throughProxy = false;
     bool refused = false;  // a page was left out, so that none behind it has a place
     bool timedOut = false;
+    bool unsized = false;  // its bytes go to mUnsized
     int32_t uncountedBytes = 0;
     MVBlockRef block = {};  // the one that was written last
   };
@@ -139,6 +149,12 @@ class CMVSimpleController final : public MVWorkerController {
   void failForGood(int32_t error, std::optional<int32_t> subError = {});
   void paceRetries();
   void reportSwitch(const std::optional<std::string>& report);
+
+  // Segments without a size (simple_unsized.cpp): the first two on the transfer's thread.
+  bool beginUnsized();
+  void gatherUnsized(std::span<const uint8_t> page);
+  void onUnsizedEnd();
+  void fillFromUnsized(MVBlock& block) const;
 
   // Other URLs and addresses (simple_addresses.cpp), on the worker.
   void takeUrl(const std::string& url);
@@ -246,6 +262,7 @@ class CMVSimpleController final : public MVWorkerController {
 
   // The worker sets it up while no transfer runs.
   Transfer mTransfer;
+  UnsizedSegment mUnsized;
   FileVersions mVersions;  // like mTransfer, but through all transfers
 
   // Made by `init`.

@@ -106,6 +106,7 @@ void CMVSimpleController::allocBlocks() {
     }
     block->id = mBlocks.nextLoadBid();
     kSimpleLog.log(LOG_INFO, "mNextLoadBid: %d", block->id);
+    if (mUnsized.whole) fillFromUnsized(*block);
     const bool fromStorage = loadStoredBlock(*block);
     if (mStorageFlag >= 0) reportStorageResult(fromStorage, block->id);
     mBlocks.push_back(block);

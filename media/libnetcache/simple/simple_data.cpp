@@ -44,6 +44,7 @@ void CMVSimpleController::onDownloadProcess(int32_t event, const void* data, int
   // An error page is no part of the file.
   if (mTransfer.refused || !mTransfer.headers.carriesContent()) return;
   const std::span page(static_cast<const uint8_t*>(data), length);
+  if (mTransfer.unsized) return gatherUnsized(page);
   mTransfer.refused = writeData({mId, mTransfer.timestamp}, page) != 0;
 }
 
@@ -160,6 +161,7 @@ void CMVSimpleController::onHeadersEnd() {
   if (mTransfer.refused) return;
   const int64_t told = parseContentRange();
   const int64_t size = told > 0 ? told : mFileSize.load();
+  if (size <= 0 && beginUnsized()) return;
   if (size <= 0 || size > kLargestFile) {
     // No page has a place in a file of unknown size.
     mTransfer.refused = mTransfer.headers.carriesContent();

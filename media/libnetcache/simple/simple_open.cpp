@@ -42,6 +42,7 @@ void CMVSimpleController::preProcess() {
       kSimpleLog.trace("mId[%d], Error happened[%d]", mId.load(), mError.load());
       return setPendding(kFailed);
     }
+    attemptStartUs = std::max<int64_t>(attemptStartUs, mUnsized.lastDataUs);
     if (MsSince(startUs) > timeouts.totalMs)
       return giveUpWaiting(MVERR_HTTP_TIMEOUT, timeouts.totalMs);
     if (mState != LOAD_MANAGER_STATE_IDLE && !keepWaiting(timeouts, MsSince(attemptStartUs)))

@@ -107,6 +107,7 @@ void CMVSimpleController::onDownloadEnd(const MVMessage& message) {
   kSimpleLog.log(LOG_INFO, "Download End, Change State to IDLE");
   stopDownload();
   paceRetries();
+  if (mTransfer.unsized) onUnsizedEnd();
 
   if (mPreloadSize > 0) {
     const int32_t bid = BlockOf(mWriteoff);

@@ -49,8 +49,9 @@ void CMVSimpleController::startDownload(ByteRange range) {
   mTransfer = {mTimestamp, range, ResponseHeaders(url), currUrlType() == MV_URL_P2P};
   mMeter.begin(mv_steady_us());
   mState = LOAD_MANAGER_STATE_DOWNLOADING;
-  const int32_t result = DL_Download(mCurrentNode.get(), url, range.start, range.end - range.start,
-                                     true, userWriteCB, this, headers);
+  const int64_t length = mUnsized.outgrowsRange && mFileSize <= 0 ? 0 : range.end - range.start;
+  const int32_t result =
+      DL_Download(mCurrentNode.get(), url, range.start, length, true, userWriteCB, this, headers);
   if (result == DL_OK) return onTransferStarted();
   kSimpleLog.report(LOG_ERROR, mId, "download fail: %d", result);
   mState = LOAD_MANAGER_STATE_IDLE;

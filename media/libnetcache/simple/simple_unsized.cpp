@@ -1,0 +1,52 @@
+// CMVSimpleController: segments whose size is known only when they have ended, as those of a
+// server that makes them while it sends.
+
+#include "media/libnetcache/simple/mv_simple_controller.h"
+#include "media/libnetcache/simple/simple_log.h"
+#include "media/libnetcache/tools/mv_error.h"
+
+namespace {
+constexpr size_t kLargestSegment = 64 << 20;
+}  // namespace
+
+// Only for a segment: a whole film would be long in coming, and not fit.
+bool CMVSimpleController::beginUnsized() {
+  mTransfer.unsized = mIsHls && mPreloadSize <= 0 && mTransfer.headers.status() == 200 &&
+                      !mTransfer.headers.hasContentRange();
+  if (mTransfer.unsized) mUnsized.bytes.clear();
+  return mTransfer.unsized;
+}
+
+void CMVSimpleController::gatherUnsized(std::span<const uint8_t> page) {
+  mUnsized.bytes.append(page.begin(), page.end());
+  mUnsized.lastDataUs = mv_steady_us();
+  mTransfer.refused = mUnsized.bytes.size() > kLargestSegment;
+  if (mTransfer.refused) postMsg(transferMessage(MV_LOAD_END));
+}
+
+void CMVSimpleController::onUnsizedEnd() {
+  const int64_t size = std::ssize(mUnsized.bytes);
+  kSimpleLog.log(LOG_INFO, "a segment without a size has ended after %ld bytes", size);
+  if (size == 0 || mTransfer.refused) return failForGood(MVERR_SIZE);
+  mRetryPause.reset();
+  // The download library ends a transfer at the end of the range that was asked for.
+  if (size >= mTransfer.range.end && !std::exchange(mUnsized.outgrowsRange, true)) return;
+
+  mUnsized.whole = true;
+  mFileSize = size;
+  for (int32_t bid = mBlocks.nextLoadBid() - mBlocks.size(); bid < mBlocks.nextLoadBid(); ++bid)
+    fillFromUnsized(*mBlocks.getBlock(bid));
+  notifyFileSize(size);
+  appendToQueue();
+}
+
+void CMVSimpleController::fillFromUnsized(MVBlock& block) const {
+  const std::span bytes(reinterpret_cast<const uint8_t*>(mUnsized.bytes.data()),
+                        mUnsized.bytes.size());
+  for (int32_t page = 0; page < MVBlock::kPages; ++page) {
+    const size_t offset = OffsetOf(block.id, page);
+    if (offset >= bytes.size()) return;
+    block.writePage(bytes.subspan(offset, std::min<size_t>(MVS_PAGE_SIZE, bytes.size() - offset)),
+                    page);
+  }
+}
