@@ -264,6 +264,22 @@ TEST_F(Slices, ASpeedLimitHoldsForTheNextOneToo) {
   EXPECT_GT(std::chrono::steady_clock::now() - start, 500ms);
 }
 
+TEST_F(Slices, APlayersLimitHoldsForItsLaterSourcesUntilItIsLifted) {
+  const auto limit = [](int32_t speed) {
+    ASSERT_EQ(mvcache_config_by_player_id(kPlayer, MV_SET_LIMIT_SPEED, &speed), 0);
+  };
+  Stream first(serve("a", {{.body = "first"}}));
+  limit(200'000);
+  const auto start = std::chrono::steady_clock::now();
+  const std::string slice = noise(kAll);  // 40 seconds at that rate
+  Stream later(serve("b", {{.body = slice}}));
+  EXPECT_TRUE(later.read(400'000) == slice.substr(0, 400'000));
+  EXPECT_GT(std::chrono::steady_clock::now() - start, 500ms);
+  limit(0);
+  EXPECT_TRUE(later.read(kAll) == slice.substr(400'000));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 30s);
+}
+
 TEST_F(Slices, RetriesEnd) {
   set("retry_times", 2);
   EXPECT_EQ(Stream(serve("a", {{.body = mSlice, .cutAfter = 0}}), true, true).read(kAll), "");

@@ -56,6 +56,8 @@ int32_t CMVGeneralLoadController::init() {
   }
   mActionsClient->NotifyIpStrategy();
   mTaskManager.configTaskNumber(mContext->players->taskLimit(playerId()));
+  // The player's limit is told to a source only when it changes.
+  if (mLimitSpeed <= 0) mLimitSpeed = mContext->players->speedSetting(playerId()).value_or(0);
   readSettings();
 
   const bool started = startWorker("GeneralCtl1-" + std::to_string(playerId()), [this] {

@@ -154,12 +154,16 @@ int32_t CMVCacheManager::configByPlayerId(int32_t playerId, int32_t key, const v
   }
   if (key == MV_SET_TAG) mPlayers->setTag(playerId, static_cast<const char*>(value));
 
-  const auto source = mSources.findOfPlayer(playerId);
-  if (!source) {
+  auto sources = mSources.allOfPlayer(playerId);
+  if (sources.empty()) {
     kManagerLog.report(LOG_INFO, playerId, "cannot find source by playerid: %d", playerId);
     return -1;
   }
-  if (std::optional<MVMessage> command = commandFor(playerId, key, value)) source->config(*command);
+  // A stream has a source for each period, and it is the latest that downloads.
+  if (key != MV_SET_LIMIT_SPEED) sources.resize(1);
+  if (std::optional<MVMessage> command = commandFor(playerId, key, value)) {
+    for (const MVRefPtr<MVSource>& source : sources) source->config(*command);
+  }
   return 0;
 }
 

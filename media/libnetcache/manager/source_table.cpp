@@ -60,12 +60,19 @@ int32_t SourceTable::findPreloading(const std::string& fileId) const {
 }
 
 MVRefPtr<MVSource> SourceTable::findOfPlayer(int32_t playerId) const {
+  const std::vector<MVRefPtr<MVSource>> sources = allOfPlayer(playerId);
+  return sources.empty() ? nullptr : sources.front();
+}
+
+std::vector<MVRefPtr<MVSource>> SourceTable::allOfPlayer(int32_t playerId) const {
+  std::vector<MVRefPtr<MVSource>> found;
   for (const auto& [id, source] : all()) {
     MVMessage query;
     query.setInt32("playerid", MV_PLAYER_NONE);
-    if (source->getInfo(query) == 0 && query.int32Or("playerid", 0) == playerId) return source;
+    if (source->getInfo(query) == 0 && query.int32Or("playerid", 0) == playerId)
+      found.push_back(source);
   }
-  return nullptr;
+  return found;
 }
 
 MVRefPtr<MVSource> SourceTable::findRunning(int32_t playerId) const {

@@ -26,6 +26,7 @@ class SourceTable {
   int32_t findPreloading(const std::string& fileId) const;
   // These give null when there is none.
   MVRefPtr<MVSource> findOfPlayer(int32_t playerId) const;
+  std::vector<MVRefPtr<MVSource>> allOfPlayer(int32_t playerId) const;
   // The player's first open source that isn't a playlist's, else its last open one.
   MVRefPtr<MVSource> findRunning(int32_t playerId) const;
 
