@@ -25,6 +25,16 @@ Playlist::Place Playlist::PlaceOf(int64_t time) const {
   return place;
 }
 
+std::optional<int64_t> Playlist::StartBehindDiscontinuity(int64_t seqNo) const {
+  int64_t start = 0;
+  bool broken = false;
+  for (int64_t i = 0; i < seqNo - startSeqNo; ++i) {
+    start += segments[i].duration;
+    broken |= segments[i + 1].discontinuity;
+  }
+  return broken ? std::optional(start) : std::nullopt;
+}
+
 int64_t Playlist::Duration() const {
   int64_t sum = 0;
   for (const Segment& segment : segments) sum += segment.duration;

@@ -11,6 +11,7 @@ namespace {
 constexpr AVRational kMpegTime{1, 90000};
 constexpr size_t kScriptHeadSize = 16;
 constexpr size_t kBordersKept = 64;
+constexpr int64_t kLargestDrift = 200000;  // microseconds
 // A transport stream's demuxer keeps a buffer of this size while it looks for the programme.
 constexpr int64_t kHeaderProbeSize = 512 << 10;
 
@@ -41,7 +42,8 @@ int PlaylistInput::Open() {
 int PlaylistInput::OpenDemuxer() {
   mBorders.clear();
   mShifts.clear();
-  mLastDiscontinuity = -1;
+  mLastDiscontinuity = mLastPeriod = -1;
+  mPeriodShift = 0;
   mDemuxer.reset(ZudFormatContextAlloc());
   if (!mDemuxer || !mPacket) return AVERROR(ENOMEM);
   HlxFFmpegData& extra = *ZudFormatContextGetExtra(mDemuxer.get());
@@ -131,12 +133,13 @@ int PlaylistInput::ReadPacket() {
   }
   if (mDemuxer->nb_streams > mShifts.size()) {
     if (const int error = AddStreams()) return error;
-    mShifts.resize(mDemuxer->nb_streams, {.base_pts_offset = base_pts_offset});
+    mShifts.resize(mDemuxer->nb_streams,
+                   {.period = mPeriodShift, .base_pts_offset = base_pts_offset});
   }
   const AVStream& inner = *mDemuxer->streams[mPacket->stream_index];
   const AVStream* const outer = FindCounterpart(inner, StreamsOf(*mDemuxer), mStreams);
   if (!outer) return 0;
-  ShiftTimes(inner);
+  ShiftTimes(inner, *outer);
   av_packet_rescale_ts(mPacket.get(), inner.time_base, outer->time_base);
   mPacket->stream_index = outer->index;
   mHasPacket = ReachesGoal();
@@ -145,13 +148,18 @@ int PlaylistInput::ReadPacket() {
 
 // The demuxer lags behind the reader, and each stream by a different amount. So a border counts
 // for a stream only from its first packet that lies behind it.
-void PlaylistInput::PassBorders(Shift& shift, const AVStream& stream) {
+void PlaylistInput::PassBorders(Shift& shift, const AVStream& stream, const AVStream& outer) {
   for (const Border& border : mBorders) {
     if (border.position <= shift.passed || border.position > mPacket->pos) continue;
     shift.passed = border.position;
     if (border.id3Timestamp && mPacket->pts != AV_NOPTS_VALUE) {
       shift.id3 = av_rescale_q(*border.id3Timestamp, kMpegTime, kMicros) -
                   av_rescale_q(mPacket->pts, stream.time_base, kMicros);
+    }
+    if (border.start && mPacket->pts != AV_NOPTS_VALUE) {
+      const int64_t pts = av_rescale_q(mPacket->pts, stream.time_base, kMicros);
+      if (border.position > mLastPeriod) PlacePeriod(border, av_sat_add64(pts, shift.id3), outer);
+      shift.period = mPeriodShift;
     }
     if (!border.discontinuity) continue;
     if (border.position > mLastDiscontinuity) base_pts_offset = last_pts;
@@ -162,11 +170,23 @@ void PlaylistInput::PassBorders(Shift& shift, const AVStream& stream) {
     mBorders.pop_front();
 }
 
-void PlaylistInput::ShiftTimes(const AVStream& stream) {
+// All streams move alike, so that sound and picture stay together.
+void PlaylistInput::PlacePeriod(const Border& border, int64_t firstPts, const AVStream& outer) {
+  mLastPeriod = border.position;
+  if (outer.start_time == AV_NOPTS_VALUE) return;
+  const int64_t origin = av_rescale_q(outer.start_time, outer.time_base, kMicros);
+  const int64_t shift = av_sat_sub64(av_sat_add64(origin, *border.start), firstPts);
+  // Time stamps that go on across the border are more exact than the playlist's durations.
+  const int64_t step = av_sat_sub64(shift, mPeriodShift);
+  if (step < -kLargestDrift || step > kLargestDrift) mPeriodShift = shift;
+}
+
+void PlaylistInput::ShiftTimes(const AVStream& stream, const AVStream& outer) {
   Shift& shift = mShifts[stream.index];
-  PassBorders(shift, stream);
-  Move(mPacket->dts, shift.id3, stream.time_base);
-  Move(mPacket->pts, av_sat_add64(shift.id3, shift.base_pts_offset), stream.time_base);
+  PassBorders(shift, stream, outer);
+  const int64_t both = av_sat_add64(shift.id3, shift.period);
+  Move(mPacket->dts, both, stream.time_base);
+  Move(mPacket->pts, av_sat_add64(both, shift.base_pts_offset), stream.time_base);
   if (!playlist.finished && mPacket->pts != AV_NOPTS_VALUE)
     last_pts = av_rescale_q(mPacket->pts, stream.time_base, kMicros);
 }

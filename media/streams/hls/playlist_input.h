@@ -38,6 +38,7 @@ class PlaylistInput {
   struct Shift {
     int64_t passed = -1;  // the position of the last border
     int64_t id3 = 0;
+    int64_t period = 0;
     int64_t base_pts_offset = 0;
   };
 
@@ -45,8 +46,9 @@ class PlaylistInput {
   int ChooseFormat(ByteStream& bytes, const std::string& name);
   int AddStreams();
   int ReadPacket();
-  void PassBorders(Shift& shift, const AVStream& stream);
-  void ShiftTimes(const AVStream& stream);
+  void PassBorders(Shift& shift, const AVStream& stream, const AVStream& outer);
+  void PlacePeriod(const Border& border, int64_t firstPts, const AVStream& outer);
+  void ShiftTimes(const AVStream& stream, const AVStream& outer);
   bool ReachesGoal();
 
   HLSContext& mContext;
@@ -62,6 +64,9 @@ class PlaylistInput {
   int64_t base_pts_offset = 0;
   int64_t last_pts = 0;
   int64_t mLastDiscontinuity = -1;  // the position of the one that base_pts_offset is for
+  // On demand: what moves the latest period to its place in the playlist, and its position.
+  int64_t mPeriodShift = 0;
+  int64_t mLastPeriod = -1;
 };
 
 }  // namespace streams::hls

@@ -119,7 +119,9 @@ int SegmentReader::OpenSegment(Segment& segment) {
   if (const int error = TakeId3Tags(head, &border.id3Timestamp)) return error;
   if (border.discontinuity)
     av_log(&mContext.outer, AV_LOG_ERROR, "get discontinuity, update base pts.");
-  if (border.discontinuity || border.id3Timestamp) mBorders.push_back(border);
+  if (mPlaylist.finished && (segment.discontinuity || mPosition == 0))
+    border.start = mPlaylist.StartBehindDiscontinuity(mPlaylist.curSeqNo);
+  if (border.discontinuity || border.id3Timestamp || border.start) mBorders.push_back(border);
   mInitName = initName;
   mAhead = init + head;
   return 0;

@@ -11,6 +11,9 @@ struct Border {
   int64_t position;
   bool discontinuity;                   // of a live playlist
   std::optional<int64_t> id3Timestamp;  // 90 kHz; bare sound has no other time
+  // Of a playlist on demand whose time stamps may have begun anew: where the segment belongs, in
+  // microseconds from the playlist's beginning.
+  std::optional<int64_t> start{};
 };
 
 // The segments of a playlist, from its current one on, as one stream. It reloads a live playlist,

@@ -45,9 +45,24 @@ TEST_F(Hls, PlaysAndSeeksEveryFormFromServerAndDisk) {
   }
 }
 
+TEST_F(Hls, APeriodWhoseTimesBeginAnewKeepsItsPlaceInTheList) {
+  make(kCut + "l.m3u8");
+  const std::string again = "#EXT-X-DISCONTINUITY\n#EXTINF:1,\nl0.ts\n#EXTINF:1,\nl1.ts\n";
+  TestInput input(
+      serve("/two.m3u8", {.body = ListOf({"l0.ts", "l1.ts"}, "", again + "#EXT-X-ENDLIST\n")}));
+  const auto all = input.Read();
+  ASSERT_EQ(all.size(), 100u);
+  EXPECT_TRUE(rises(all));
+  ASSERT_EQ(input.Seek(3500), 0);
+  const auto last = input.Read();
+  ASSERT_EQ(last.size(), 25u);
+  EXPECT_NEAR(all[75].ms, all[0].ms + 3000, 50);
+  EXPECT_NEAR(last[0].ms, all[75].ms, 50);
+}
+
 TEST_F(Hls, PlaysChunkedSegmentsAndAListBehindADataSource) {
   make(kCut + "l.m3u8");
-  serve("/l1.ts", {.file = mFolder / "l1.ts", .chunked = true});
+  serve("/l1.ts", {.file = mFolder / "l1.ts", .ignoreRange = true, .chunked = true});
   EXPECT_EQ(TestInput(mServer.url("/l.m3u8")).Read().size(), 75u);
 
   const std::string moved =
