@@ -448,6 +448,22 @@ TEST_F(PlayMedia, TheAdaptiveExtractorShowsEveryPictureAndTellsWhyItCannot) {
   ExpectFails({"--adaptive", server.url("/missing.m3u8")}, "");
 }
 
+TEST_F(PlayMedia, FetchesOnlyTheVariantThatItShows) {
+  const std::string film = mediaFile({.more = "-g 25 -sc_threshold 0"});
+  support::HttpServer server;
+  std::string master = "#EXTM3U\n";
+  for (const std::string name : {"a", "b"}) {
+    FFmpeg("-i " + film + " -c copy -f hls -hls_time 1 -hls_playlist_type vod " + name + ".m3u8");
+    master += "#EXT-X-STREAM-INF:BANDWIDTH=1000\n" + name + ".m3u8\n";
+  }
+  for (const auto& file : std::filesystem::directory_iterator(mFolder.path()))
+    server.serve("/" + file.path().filename().string(), support::HttpReply{.file = file});
+  server.serve("/master.m3u8", {.body = master});
+  ExpectPlays({"--frames", "frames", server.url("/master.m3u8")});
+  EXPECT_EQ(ReadPictures().sums, SumsByFFmpeg(film));
+  EXPECT_THAT(server.requests(), Each(Field(&support::HttpRequest::target, Ne("/b2.ts"))));
+}
+
 TEST_F(PlayMedia, ShowsThePicturesOfStreamsInOrderAndSeeksInThem) {
   const std::string film = mediaFile({.more = "-g 25 -sc_threshold 0"});
   FFmpeg("-i " + film + " -c copy -f hls -hls_time 1 -hls_playlist_type vod film.m3u8");

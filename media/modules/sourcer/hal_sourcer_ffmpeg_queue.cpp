@@ -4,6 +4,9 @@ extern "C" {
 #include <libavformat/avformat.h>
 }
 
+#include <algorithm>
+#include <span>
+
 #include "common/osal/log_text.h"
 #include "common/osal/zud_log.h"
 #include "media/libnetcache/tools/mv_error.h"
@@ -87,6 +90,13 @@ int64_t FindKeyFrameBefore(AVFormatContext* source, int32_t stream, int64_t targ
   }
   return target;
 }
+
+bool ShareAProgram(const AVFormatContext& source, unsigned one, unsigned other) {
+  return std::ranges::any_of(std::span(source.programs, source.nb_programs), [=](auto* program) {
+    const std::span streams(program->stream_index, program->nb_stream_indexes);
+    return std::ranges::count(streams, one) > 0 && std::ranges::count(streams, other) > 0;
+  });
+}
 }  // namespace
 
 const CHalSourcerQueue::Kind CHalSourcerFFMpegQueue::kKind{
@@ -128,6 +138,7 @@ int32_t CHalSourcerFFMpegQueue::SetSource(AVFormatContext* source) {
 int32_t CHalSourcerFFMpegQueue::ReadSample() {
   ZudLogPrint(LOG_VERBOSE, mTag, "av_read_frame");
   if (mpEnv->GetSourceInterrupt()) return ME_FAILED;
+  DiscardOtherVariants();
   sp<AVPacket> packet = NewPacket();
   int result = packet ? ZudReadFrame(mpSource, packet.get()) : AVERROR(ENOMEM);
   ZudLogPrint(LOG_VERBOSE, mTag, "av_read_frame ret(%d)", result);
@@ -136,6 +147,22 @@ int32_t CHalSourcerFFMpegQueue::ReadSample() {
   if (result < 0) return OnReadFailure(result);
   QueuePacket(std::move(packet));
   return ME_OK;
+}
+
+// Each variant of a master playlist is a download of its own. The other sound tracks of the one
+// that plays stay, for a switch.
+void CHalSourcerFFMpegQueue::DiscardOtherVariants() {
+  if (mpSource->nb_programs < 2 || !std::string_view(mpSource->iformat->name).starts_with("hls"))
+    return;
+  std::vector<int32_t> leading = mpOwner->GetEnabledIdentities(MEDIA_VIDEO);
+  if (leading.empty()) leading = mpOwner->GetEnabledIdentities(MEDIA_AUDIO);
+  if (leading.empty()) return;
+  for (AVStream* stream : std::span(mpSource->streams, mpSource->nb_streams)) {
+    const bool wanted = mpOwner->GetIdentityMediaKind(stream->index) != MEDIA_NONE ||
+                        (stream->codecpar->codec_type == AVMEDIA_TYPE_AUDIO &&
+                         ShareAProgram(*mpSource, stream->index, leading.front()));
+    stream->discard = wanted ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
+  }
 }
 
 void CHalSourcerFFMpegQueue::QueuePacket(sp<AVPacket> packet) {

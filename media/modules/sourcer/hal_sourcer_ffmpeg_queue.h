@@ -28,6 +28,7 @@ class CHalSourcerFFMpegQueue : public CHalSourcerQueue {
   int32_t GetRecentBitrate() const override;
   void OnSampleQueued() override;
 
+  void DiscardOtherVariants();
   void QueuePacket(sp<AVPacket> packet);
   int32_t OnReadFailure(int32_t result);
   int32_t HiddenError(int32_t result) const;
