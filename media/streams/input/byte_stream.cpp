@@ -47,9 +47,14 @@ int ByteStream::Peek(size_t count) {
     mHead.resize(mStart + std::max(count, kSmallestPeek));
     const int got = ffurl_read(*mSource, std::span(mHead).subspan(held));
     mHead.resize(held + std::max(got, 0));
-    if (got < 0) return got;
+    if (got < 0) return held > 0 && EndsByClosing(got) ? AVERROR_EOF : got;
   }
   return 0;
+}
+
+// FFmpeg's HTTP takes it for a failure when a server that tells no length closes at the end.
+bool ByteStream::EndsByClosing(int error) const {
+  return error == AVERROR(EIO) && mSource->Seek(0, AVSEEK_SIZE) < 0;
 }
 
 std::span<const uint8_t> ByteStream::head() const {
@@ -64,6 +69,7 @@ int ByteStream::ReadAll(std::string* text, size_t limit) {
   uint8_t block[4096];
   while (text->size() <= limit) {
     const int count = avio_read(mIo, block, sizeof(block));
+    if (count <= 0 && !text->empty() && EndsByClosing(mIo->error)) ClearError();
     if (count <= 0) return mIo->error;
     text->append(block, block + count);
   }

@@ -41,6 +41,7 @@ class ByteStream {
   static int OnRead(void* self, uint8_t* buffer, int size);
   static int64_t OnSeek(void* self, int64_t offset, int whence);
   static int64_t OnSeekTime(void* self, int stream, int64_t timestamp, int flags);
+  bool EndsByClosing(int error) const;
   int Read(std::span<uint8_t> buffer);
   int64_t Seek(int64_t offset, int whence);
 
