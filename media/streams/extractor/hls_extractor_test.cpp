@@ -4,6 +4,7 @@
 
 #include "common/osal/clock_time.h"
 #include "media/rezav/config/config.h"
+#include "media/streams/bitrate/quality_names.h"
 #include "media/streams/setup/test_films.h"
 
 namespace {
@@ -174,6 +175,50 @@ TEST_F(Extractor, AsksAgainForASegmentThatWasCutShort) {
     ASSERT_TRUE(player.Open());
     EXPECT_GE(std::ssize(player.Read()), std::ranges::count_if(plan, isalnum) * 25) << plan;
     EXPECT_EQ(player.result, kExtractorEndOfStream) << plan;
+  }
+}
+
+TEST_F(Extractor, GivesUpASegmentThatCrawlsAndAsksForItAgain) {
+  enum Way { kTimeOut, kCancel };
+  const auto file = mFolder / "s0.ts";
+  for (const Way way : {kTimeOut, kCancel}) {
+    for (const std::string plan : {"012|01c", "012|012|0c|0", "012|01|c12"}) {
+      SCOPED_TRACE(plan + (way == kCancel ? " cancelled" : " timed out"));
+      // A period's first segment is given no time-out.
+      if (way == kTimeOut && plan.find("|c") != plan.npos) continue;
+      std::atomic<int> asked = 0;
+      mServer.serve("/sc.ts", [&](const support::HttpRequest&) {
+        return support::HttpReply{.file = file, .bytesPerSecond = asked++ == 0 ? 400u : 0u};
+      });
+      serve("/sd.m3u8", {.body = List(plan) + kEnd});
+      serve("/hd.m3u8", {.body = List(plan) + "#hd\n" + kEnd});
+      Player player(
+          serve("/l.m3u8",
+                {.body = "#EXTM3U\n"
+                         "#EXT-X-STREAM-INF:BANDWIDTH=1000,STREAMTYPE=\"mp4sd\"\nsd.m3u8\n"
+                         "#EXT-X-STREAM-INF:BANDWIDTH=2000,STREAMTYPE=\"mp4hd\"\nhd.m3u8\n"}),
+          0);
+      auto* const env = Query<IConfigEnvContext>(player.config.get());
+      env->SetAIBitRateConfig({.assignedTimeout = 1});
+      // Downloads in the lowest gear, and those at the start, are never cancelled.
+      env->SetZeruvidValue2({.maxGearKeep = 0, .usingFixedGear = 1, .fixedGearIndex = QUALITY_HD});
+      env->SetZeruvidValue4({.startPlayGearIndex = QUALITY_HD});
+      env->SetZeruvidValue8({.bufferMonitorSafeBuffer = 5});
+      env->SetZeruvidValue9({.gearContinue = 0});
+      env->SetZeruvidValue5({.maxDurationInStart = 0});
+      const int32_t scheme = way == kTimeOut ? 2 : 1;
+      player.controller = CreateBitrateController(scheme, &player, player.config.get());
+      player.extractor->SetBitrateController(player.controller.get());
+      player.extractor->SetAbrScheme(scheme);
+      ASSERT_TRUE(player.Open());
+      if (way == kCancel) {
+        ASSERT_TRUE(support::waitUntil([&] { return asked > 0; }));
+        player.extractor->NotifyCurrentBuffer(1);
+      }
+      EXPECT_GE(std::ssize(player.Read()), std::ranges::count_if(plan, isalnum) * 25);
+      EXPECT_EQ(player.result, kExtractorEndOfStream);
+      EXPECT_GE(asked, 2);
+    }
   }
 }
 
