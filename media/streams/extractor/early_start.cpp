@@ -71,8 +71,16 @@ sp<CPeriodSource> HlsExtractor::createPeriodSourcePreLoad(const Segment& segment
   options.add("max_segment_no", std::to_string(segment.number + kEndUnknown));
   ZudLogPrint(LOG_INFO, kHlsTag, "createPeriodSourcePreLoad() Max segnumber %s",
               options.valueOf("max_segment_no"));
-  return createPeriodSource(AddPcdnFlag(segment.uri, PCDN_START), segment.number,
-                            std::move(options));
+  ZudLogPrint(LOG_DEBUG, kHlsTag, "createPeriodSourcePreLoad() TS Number %d", segment.number);
+  sp<CPeriodSource> source =
+      createPeriodSource(AddPcdnFlag(segment.uri, PCDN_START), segment.number, std::move(options));
+  if (source)
+    ZudLogPrint(LOG_DEBUG, kHlsTag, "createPeriodSourcePreLoad():Creat new CPeriodSource[%p].",
+                Address(source));
+  else
+    ZudLogPrint(LOG_ERROR, kHlsTag, "HlsExtractor::createPeriodSourcePreLoad add %s failed",
+                CPeriodSource::kUrl);
+  return source;
 }
 
 // One segment for each that has finished, while two more are known.

@@ -13,6 +13,7 @@ extern "C" {
 namespace {
 constexpr const char* kFactoryTag = "hlx_extractor";
 constexpr std::chrono::milliseconds kInterruptPoll{100};
+constexpr std::chrono::milliseconds kDurationWait{500};
 constexpr int32_t kNoParser = -2;
 }  // namespace
 
@@ -45,6 +46,8 @@ HlsExtractor::HlsExtractor(std::string url, const SourceOptions& options)
   ZudLogPrint(LOG_INFO, kHlsTag, "mConcurrencyTask: %d", mConcurrencyTask.load());
   ZudLogPrint(LOG_INFO, kHlsTag, "mResLevel: %d", mResLevel);
   ZudLogPrint(LOG_INFO, kHlsTag, "mEnableMultiTaskWhenMaster: %d", mEnableMultiTaskWhenMaster);
+  ZudLogPrint(LOG_DEBUG, kHlsTag, "%s leave, mEnableMultiTaskWhenMaster: %d", __func__,
+              mEnableMultiTaskWhenMaster);
 }
 
 int32_t HlsExtractor::Construct() {
@@ -130,6 +133,11 @@ int32_t HlsExtractor::WaitReady(int32_t timeoutMs) {
     if (mExtractorState == EXTRACTOR_AWAITED) mExtractorState = EXTRACTOR_STARTED;
     return abandoned ? int32_t{HLS_INTERRUPTED} : ME_TIMEOUT;
   }
+  // A pre-play can be ready before the playlist has ended, and callers ask for the duration at
+  // once.
+  mStateChanged.WaitRelative(lock, kDurationWait, [this] {
+    return mDurationUs != 0 || mExtractorState != EXTRACTOR_READY;
+  });
   return mExtractorState == EXTRACTOR_READY ? ME_OK : ME_FAILED;
 }
 

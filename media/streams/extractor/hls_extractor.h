@@ -169,7 +169,7 @@ class HlsExtractor final : public CExtractor,
   // playlist_fetch.cpp; also on the playlist thread.
   Fetched fetchPlaylist(const std::string& uri, Fetch kind, bool isContent = false);
   Fetched FetchWithRetries(const std::string& uri, Fetch kind, const char* caller,
-                           bool isContent = false);
+                           bool isContent = false, std::optional<int32_t> gear = {});
   int32_t fetchDatasync(const std::string& url, Fetch kind, Fetched* fetched);
   int32_t ReadChunks(const std::function<int32_t(std::span<uint8_t>)>& read, bool remote,
                      Fetch kind, Fetched* fetched);

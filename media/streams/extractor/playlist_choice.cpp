@@ -60,6 +60,8 @@ void HlsExtractor::MeasurePlaylist() {
   }
   mDurationUs = IsSeekable(*mPlaylist) ? durationUs : -1;
   if (mDurationUs > 0) mAverageBitrate = Truncated(bytes * 8e6 / durationUs);
+  const std::scoped_lock lock(mStateLock);
+  mStateChanged.SignalAll();
 }
 
 void HlsExtractor::BeginDownloads() {
@@ -107,8 +109,9 @@ int32_t HlsExtractor::ChooseStartGear() {
   const int32_t gear = std::clamp(mpController->GetStartGearIndex(), 0, ladder.gearCount - 1);
   if (int32_t type = -1; mpController->GetStreamTypeByGearIndex(gear, &type) == ME_OK)
     mStartStreamType = type;
-  ZudLogPrint(LOG_INFO, kHlsTag, "HlsExtractor gonFetchPlaylist(%d, %d, %s)", gear,
-              mStartStreamType.load(), LogText(ladder.streamType[gear]).c_str());
+  ZudLogPrint(LOG_INFO, kHlsTag, "HlsExtractor gonFetchPlaylist%s(%d, %d, %s)",
+              mAbrScheme == kModelScheme ? " aiabr" : "", gear, mStartStreamType.load(),
+              LogText(ladder.streamType[gear]).c_str());
   mpController->PreUpdateGearCount(0);
   return gear;
 }
@@ -132,7 +135,10 @@ int32_t HlsExtractor::selectStartPlaylist() {
 
 // The model wants to know the segments of every gear.
 int32_t HlsExtractor::fetchFullPlaylist() {
-  if (const int32_t error = selectStartPlaylist()) return error;
+  if (const int32_t error = selectStartPlaylist()) {
+    ZudLogPrint(LOG_WARNING, kHlsTag, "HlsExtractor::fetchFullPlaylist, start playlist is empty.");
+    return error;
+  }
   for (VariantRecord& variant : mMediaPlaylists | std::views::take(kMaxGears)) {
     if (variant.playlist) continue;
     const Fetched fetched =

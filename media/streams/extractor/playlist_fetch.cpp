@@ -26,14 +26,22 @@ std::string LocalPath(const std::string& url) {
 }  // namespace
 
 HlsExtractor::Fetched HlsExtractor::FetchWithRetries(const std::string& uri, Fetch kind,
-                                                     const char* caller, bool isContent) {
+                                                     const char* caller, bool isContent,
+                                                     std::optional<int32_t> gear) {
   Fetched fetched;
   int32_t failures = 0;
   while (!(fetched = fetchPlaylist(uri, kind, isContent)).playlist) {
-    ZudLogReport(IsAbandoned() ? LOG_INFO : LOG_ERROR, kHlsTag, "%s failed!", caller);
+    const auto level = IsAbandoned() ? LOG_INFO : LOG_ERROR;
+    if (gear)
+      ZudLogReport(level, kHlsTag, "%s failed[%d],try again[%d]!", caller, *gear, failures);
+    else
+      ZudLogReport(level, kHlsTag, "%s failed!", caller);
     if (++failures == kAttempts || IsAbandoned()) break;
   }
-  ZudLogPrint(LOG_INFO, kHlsTag, "%s over[%d]!", caller, failures);
+  if (gear)
+    ZudLogPrint(LOG_INFO, kHlsTag, "%s over[%d,retry%d]!", caller, *gear, failures);
+  else
+    ZudLogPrint(LOG_INFO, kHlsTag, "%s over[%d]!", caller, failures);
   return fetched;
 }
 
@@ -90,7 +98,11 @@ int32_t HlsExtractor::fetchDatasync(const std::string& url, Fetch kind, Fetched*
     }
     fetched->playlist = std::make_shared<Playlist>(kLocalContentSentinel);
     const auto read = [&](std::span<uint8_t> chunk) -> int32_t {
-      return file.read(reinterpret_cast<char*>(chunk.data()), chunk.size()).gcount();
+      const int32_t count = file.read(reinterpret_cast<char*>(chunk.data()), chunk.size()).gcount();
+      if (file.eof())
+        ZudLogPrint(LOG_DEBUG, kHlsTag, "HlsExtractor::fetchDatasync(),read data over%s!",
+                    count > 0 ? " eof" : "");
+      return count;
     };
     return ReadChunks(read, false, kind, fetched);
   }
@@ -175,8 +187,13 @@ int32_t HlsExtractor::TakeChunk(std::string_view chunk, bool remote, Fetched* fe
 
 // Downloads go on in the old gear meanwhile; a later pass finds the playlist and switches.
 void HlsExtractor::download_m3u8_thread(int32_t gear) {
+  if (gear < 0 || gear >= std::ssize(mMediaPlaylists)) {
+    ZudLogPrint(LOG_ERROR, kHlsTag, "HlsExtractor::download_m3u8_thread, bandindex is error.");
+    mbPlaylistThreadRuns = false;
+    return;
+  }
   const Fetched fetched = FetchWithRetries(mMediaPlaylists[gear].uri, Fetch::kPlain,
-                                           "download_m3u8_thread fetchPlaylist");
+                                           "download_m3u8_thread fetchPlaylist", false, gear);
   if (mbStopping) {
     ZudLogPrint(LOG_INFO, kHlsTag,
                 "HlsExtractor::download_m3u8_thread, hls_extractor in null or interrupted!.");

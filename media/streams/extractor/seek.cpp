@@ -85,6 +85,9 @@ void HlsExtractor::onSeek(const AMessage& items) {
     DelPeriodSources();
     EndSeekInterrupt();
   }
+  ZudLogPrint(LOG_DEBUG, kHlsTag,
+              "PeriodSource(%p) in seek mode, Seek to:%d,,start Ms: %ld, tag:%d",
+              Address(mPeriodSource), target.number, target.startMs, mbStartsWithoutKeyFrame);
   ZudLogPrint(LOG_INFO, kHlsTag, "Seek to:%d, start Ms:%ld ", target.number, target.startMs);
 }
 
@@ -124,7 +127,10 @@ void HlsExtractor::SwitchGearForSeek(int32_t downloading) {
 
 std::string HlsExtractor::getNetCacheURI() const {
   const std::optional<Segment> segment = SegmentNumbered(*mPlaylist, mSeqNumber);
-  if (!segment) return {};
+  if (!segment) {
+    ZudLogPrint(LOG_ERROR, kHlsTag, "getNetCacheURI failed");
+    return {};
+  }
   return EncodeMvsScheme(AddPcdnFlag(segment->uri, PCDN_SEEK), segment->number,
                          Saturated(segment->durationUs), mbPeerAssisted);
 }

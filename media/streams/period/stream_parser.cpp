@@ -252,6 +252,7 @@ void CFFmpegStreamParser::read_frame_thread() {
   if (result == AVERROR(EAGAIN)) return;
   std::optional<CMediaSample> sample;
   if (result == 0) sample = MakeSample(std::move(packet));
+  if (sample && IsInterrupted()) ZudLogPrint(LOG_INFO, kTag, "push into the frame list interrupt");
 
   const std::scoped_lock lock(mListLock);
   mListChanged.Signal();

@@ -96,6 +96,9 @@ int OpenSliceInput(AVFormatContext& parent, const std::string& url, size_t index
   slice.reset(slot);
   if (result < 0) return OpenFailure(parent, url, result);
   av_log(&parent, AV_LOG_DEBUG, "mirvoplaylist open url ====end==== idx %zu\n", index);
+  av_log(&parent, AV_LOG_DEBUG, "interrupt_callback %p, %p",
+         reinterpret_cast<void*>(slice->interrupt_callback.callback),
+         slice->interrupt_callback.opaque);
   if (const int error = LearnStreams(parent, url, *slice)) return error;
   *opened = std::move(slice);
   return 0;

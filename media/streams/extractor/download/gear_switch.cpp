@@ -49,7 +49,7 @@ bool HlsExtractor::LoadGear(int32_t gear, bool inSeeking) {
         gear);
   } else {
     fetched = FetchWithRetries(mMediaPlaylists[gear].uri, Fetch::kPlain,
-                               "onChangeOtherPlaylist fetchPlaylist");
+                               "onChangeOtherPlaylist fetchPlaylist", false, gear);
     if (!IsOtherMediaPlaylist(fetched)) {
       ZudLogPrint(LOG_WARNING, kHlsTag,
                   "HlsExtractor::onChangeOtherPlaylist, playlist is empty or no changed.");

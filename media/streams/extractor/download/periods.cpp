@@ -93,7 +93,9 @@ int32_t HlsExtractor::OpenPeriodSource(CPeriodSource& source) {
   if (mTimes.firstOpen < 0) mTimes.firstOpen = SteadyMs() - began;
   if (result >= 0) return ME_OK;
   ZudLogPrint(LOG_WARNING, kHlsTag, "%s Open source failed, %d", "startPeriodSource", result);
-  if (!IsInterrupted()) NotifyInfo(HLS_SEGMENT_NOT_OPENED, result);
+  if (IsInterrupted()) return HLS_PERIOD_FAILED;
+  NotifyInfo(HLS_SEGMENT_NOT_OPENED, result);
+  ZudLogPrint(LOG_ERROR, kHlsTag, "%s peroidSource open failed!", "startPeriodSource");
   return HLS_PERIOD_FAILED;
 }
 
@@ -106,9 +108,11 @@ int32_t HlsExtractor::startPeriodSource(const sp<CPeriodSource>& source, bool fi
   if (first) ReplaceParser(parser);  // whoever hears that it is ready reads at once
   // Without waiting: the probe of a short segment needs the next one, which this thread hands over.
   const int32_t result = parser->Open(true);
-  ZudLogPrint(LOG_INFO, kHlsTag, "%s %ssourceId:%d,source:%p,parser:%p, ret:%d", __func__,
+  ZudLogPrint(LOG_INFO, kHlsTag, "%s %ssourceId:%d,source:%p,parser:%p, ret: %d", __func__,
               first ? "first " : "", source->GetId(), Address(source), Address(parser), result);
   if (result != ME_OK) {
+    ZudLogPrint(LOG_ERROR, kHlsTag, "%s new stream parser failed on %sfirst play.", __func__,
+                first ? "" : "not ");
     parser->Close();
     if (first) ReplaceParser(nullptr);
     return HLS_PERIOD_FAILED;
