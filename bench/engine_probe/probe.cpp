@@ -44,7 +44,7 @@ int64_t bareRequestUs() {
 bool measureStart(const QString& vid) {
   const WithoutSoundCard silence;
   Times times;
-  MXEnginePlayer engine({});
+  MXEnginePlayer engine(MXEngineConfigurationItem{});
   engine.setPlayerDelegate(&times);
   engine.view()->resize(640, 360);
   engine.view()->show();
