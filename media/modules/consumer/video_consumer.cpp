@@ -198,7 +198,8 @@ int32_t CModuleHALVideoConsumer::OutputBuffer() {
     ZudLogPrint(LOG_ERROR, kTag, "Video invalid mpClockObserver=%p", static_cast<void*>(nullptr));
     return ME_FAILED;
   }
-  const int32_t verdict = Pace(observer->GetTime());
+  // Until playback has begun the clock tells nothing, and the first picture must not wait for it.
+  const int32_t verdict = Pace(mbFirstSyncDisabled ? observer->GetTime() : mCurBuffer.pts);
   if (mpDumpWriter) DumpPicture();
 
   if (verdict != ME_DROP_RATIO || mpEnv->GetPlaySpeed() < 1.0) return Render(2);
