@@ -129,7 +129,7 @@ int32_t CHalSourcerQueue::SeekBufferQueue(int64_t position) {
               mDataQueue.size(), Queued().video.count + Queued().audio.count);
   mLastSeek = position;
   mSeek.inBuffer = true;
-  mSeek.firstPtsPending = mKind.adaptive;
+  mSeek.firstPtsPending = true;
   if (mSeek.accurate) {
     DropBeforeTarget(target);
   } else {

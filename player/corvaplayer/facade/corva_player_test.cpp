@@ -83,6 +83,22 @@ TEST_F(CorvaPlayerTest, ThirtySeeksEndAtTheLastTarget) {
   }));
 }
 
+TEST_F(CorvaPlayerTest, ASeekTellsThePositionAtWhichItLanded) {
+  const int32_t id = Prepare(mediaFile({.seconds = 40,
+                                        .width = 160,
+                                        .height = 90,
+                                        .container = "ts",
+                                        .more = "-g 25 -output_ts_offset 100"}));
+  ASSERT_TRUE(Starts(id) && PlaysWithin(300, 40000));
+  size_t seeks = 0;
+  for (const int32_t target : {20000, 5000}) {  // within the buffer, and out of it
+    ASSERT_EQ(mPlayer->seekTo(target), PLAYER_OK);
+    ASSERT_TRUE(Hears(id, TYPE_MSG_FIRST_PTS_AFTER_SEEK, ++seeks)) << target;
+    EXPECT_NEAR(mLandedMs, target, 500);
+    ASSERT_TRUE(PlaysWithin(target + 100, target + 10000));
+  }
+}
+
 TEST_F(CorvaPlayerTest, APreloadedSourceIsUnheardUntilItIsPrepared) {
   ASSERT_TRUE(Starts(Prepare(LongFilm())));
   const int32_t next = mPlayer->addDataSource(LongFilm().c_str(), nullptr);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <pthread.h>
 
+#include <atomic>
 #include <functional>
 #include <mutex>
 #include <vector>
@@ -75,6 +76,7 @@ class PlayerTest : public testing::Test,
   std::vector<Heard> mHeard;
   std::vector<std::string> mTexts;
   std::function<void(CorvaPlayer&, int32_t id, int32_t event)> mOnEvent;  // set before any event
+  std::atomic<int32_t> mLandedMs = -1;
   std::unique_ptr<CorvaPlayer> mPlayer;
 
  private:
@@ -87,7 +89,8 @@ class PlayerTest : public testing::Test,
   }
 
   void onPrepared(CorvaPlayer*, int32_t id) override { Note(id, kOnPrepared); }
-  void onInfoExtend(CorvaPlayer*, int32_t id, int32_t what, int32_t, Param) override {
+  void onInfoExtend(CorvaPlayer*, int32_t id, int32_t what, int32_t extra, Param) override {
+    if (what == TYPE_MSG_FIRST_PTS_AFTER_SEEK) mLandedMs = extra;
     Note(id, what);
   }
   void onSubtitleData(CorvaPlayer*, int32_t, const SubtitleData& data) override {

@@ -225,7 +225,7 @@ int64_t CorvaPlayerInterface::askPosition() {
       std::max<int64_t>(ticks / kTicksPerMs - (mCurrentPTSMode == 0 ? startOffset() : 0), 0);
   if (msec > 0 && mDuration == 0) updateDuration();
   const int64_t duration = mDuration;
-  return live || duration < 0 ? msec : std::min(msec, duration);
+  return live || duration <= 0 ? msec : std::min(msec, duration);
 }
 
 int32_t CorvaPlayerInterface::getDuration(int64_t* msec) {

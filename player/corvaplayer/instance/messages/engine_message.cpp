@@ -76,6 +76,7 @@ void EngineMessage::dispatch(int32_t code) {
       return log().verbose("ZudFramework first sync done.");
     case MSG_PLAYBACK_LOOP_COMPLETE:
       log().error("Zud MSG_PLAYBACK_LOOP_EOS!\n");
+      mInstance.mLastHistoryPosition = 0;  // answered until the consumers know a time again
       return report(TYPE_MSG_PLAYBACK_LOOP_COMPLETE);
     case MSG_FRAME_NOTIFY:
       log().verbose("Interface MSG_FRAME_NOTIFY notify.");
@@ -189,5 +190,7 @@ void EngineMessage::onFirstPtsAfterSeek() {
   log().trace("ZudFramework report got first pts after seek!");
   const auto time = FindInt64(mItems, "first pts after seek");
   if (time) log().trace("seek done, first pts is %ld ms", *time);
-  report(TYPE_MSG_FIRST_PTS_AFTER_SEEK, static_cast<int32_t>(time.value_or(0)));
+  // As a position: the time stamps of a transport stream begin anywhere.
+  const int64_t position = std::max<int64_t>(time.value_or(0) - mInstance.startOffset(), 0);
+  report(TYPE_MSG_FIRST_PTS_AFTER_SEEK, Saturated(position));
 }
