@@ -7,6 +7,7 @@
 
 #include <cstdio>
 
+#include "common/osal/memory_arenas.h"
 #include "common/osal/zud_log.h"
 #include "media/platform/audio_queue.h"
 #include "player/playercore/contracts/scheme_player.h"
@@ -30,6 +31,7 @@ void addMovingOverlay(QWidget& window) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  UseOneMemoryArena();
   const WithoutSoundCard silence;  // the application's end releases the session
   const QApplication application(argc, argv);
   const QString mode = QApplication::arguments().value(2);

@@ -19,6 +19,7 @@
 #include <cstdlib>
 #include <stdexcept>
 
+#include "common/osal/memory_arenas.h"
 #include "common/osal/zud_log.h"
 #include "tools/play_media/play.h"
 
@@ -36,6 +37,7 @@ FILE* TakeStandardOutput() {
 }  // namespace
 
 int main(int argc, char** argv) try {
+  UseOneMemoryArena();
   const Options options = ParseOptions({argv + 1, argv + argc});
   // The usual 4, by which the video consumer paces itself; with 1 the decoder drops no picture, and
   // with 2 the consumer.
