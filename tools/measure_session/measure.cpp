@@ -1,6 +1,5 @@
 #include "tools/measure_session/measure.h"
 
-#include <malloc.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -9,7 +8,6 @@
 #include <iostream>
 #include <thread>
 
-#include "common/osal/clock_time.h"
 #include "tests/session_rig/real_viewing.h"
 #include "tests/support/wait_until.h"
 
@@ -25,9 +23,7 @@ void need(bool happened, const char* what) {
   std::_Exit(1);
 }
 
-// Pages that the allocator only keeps for later are not the session's.
 double residentMegabytes() {
-  malloc_trim(0);
   double pages = 0;
   std::ifstream("/proc/self/statm") >> pages >> pages;
   return pages * static_cast<double>(sysconf(_SC_PAGESIZE)) / (1 << 20);
@@ -37,14 +33,10 @@ std::string playlist(const std::string& url, int seconds) {
   return rig::playlistHead(seconds) + "#EXTINF:" + std::to_string(seconds) + "\n" + url + "\n";
 }
 
-// The microseconds from the source to its first picture.
-int64_t begin(rig::RealViewing& viewing, const std::string& text) {
+void begin(rig::RealViewing& viewing, const std::string& text) {
   viewing.heard->clear();
-  const size_t shown = viewing.pictures().size();
-  const int64_t start = SteadyUs();
   need(viewing.play(text) && viewing.heard->await(MEDIA_INFO_VIDEO_START), "the start");
   need(viewing.heard->await(MEDIA_INFO_CURRENT_POSITION_UPDATE), "a position");
-  return viewing.pictures().at(shown).shownUs - start;
 }
 
 void measureSwitch(rig::RealViewing& viewing, const std::string& from, const std::string& to) {
@@ -66,14 +58,19 @@ void measureSwitch(rig::RealViewing& viewing, const std::string& from, const std
 
 }  // namespace
 
+void showFirstPicture(const std::string& url, int seconds) {
+  rig::RealViewing viewing;
+  need(viewing.play(playlist(url, seconds)), "the preparation");
+  need(support::waitUntil([&] { return !viewing.pictures().empty(); }), "a picture");
+  std::cout << "\npicture_shown" << std::endl;
+}
+
 void measureSession(const std::string& low, const std::string& high, int seconds) {
   rig::RealViewing viewing;
   for (int i = 1; i <= kViewings; ++i) {
-    const int64_t startUs = begin(viewing, playlist(low, seconds));
+    begin(viewing, playlist(low, seconds));
     viewing.session.stop(false);
-    if (i == 1)
-      std::cout << "first_picture_s " << startUs / 1e6 << "\nmemory_first_mb "
-                << residentMegabytes() << '\n';
+    if (i == 1) std::cout << "memory_first_mb " << residentMegabytes() << '\n';
   }
   std::cout << "memory_last_mb " << residentMegabytes() << '\n';
   measureSwitch(viewing, playlist(low, seconds), playlist(high, seconds));
