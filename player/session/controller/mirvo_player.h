@@ -441,6 +441,7 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
   void onSeekFeedbackAction(int switchId, const Para& para);
   bool beginSwitch(const char* url, const ParamMap& params);
   bool readSwitchTarget(const char* url);
+  std::optional<int64_t> moviePosition();
   int chooseSwitchOffset(int wanted);
   bool prepareSwitchTarget(int offset);
   void seekSwitchTarget(int switchId, int offset);
@@ -448,6 +449,8 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
   void onSwitchPreparedAction(int switchId, int offset);
   void onSwitchCheckEvent();
   void onSwitchCheckAction(int switchId, int timeoutPos);
+  int swapPosition() const;
+  bool countsTowardsSwitchTimeout() const;
   bool isSwapDue(int switchId, int timeoutPos);
   bool seekSwitchTargetForViewer(int switchId);
   void onSwitchSeekCompleteAction(int switchId, bool doSwitch);

@@ -199,6 +199,56 @@ TEST_F(Session, MakesTheViewersSeekOnTheMovieWhenASwitchFails) {
   EXPECT_EQ(core->sourceCount(), 1u);
 }
 
+TEST_F(Session, EndsASwitchAtOnceWhenTheServerRefusesIt) {
+  play(kMovie);
+  session.pause();  // a paused switch never times out
+  session.switchDataSource("http://host/silent.mp4", {});
+  core->report(core->idOf("silent"), 320, 30000, makeParam(31404));
+  ASSERT_TRUE(heard->await(1022));
+  EXPECT_EQ(core->sourceCount(), 1u);
+}
+
+TEST_F(Session, SwapsAtTheKeyFrameWhereTheOtherQualityBegins) {
+  play(kMovie);
+  std::string shown = "movie";
+  int position = 0;
+  for (const int lead : {3000, 8000}) {
+    const std::string other = "lead" + std::to_string(lead);
+    session.switchDataSource(("http://host/" + other + ".mp4").c_str(), {});
+    ASSERT_TRUE(
+        waitUntil([&] { return core->source(other).seeks == std::vector{position + 5000}; }));
+    position += lead;
+    core->report(core->idOf(other), 330, position);
+    core->completeSeek(core->idOf(other));
+    core->moveTo(core->idOf(shown), position - 500);
+    ASSERT_TRUE(heard->await(2000, heard->count(2000) + 2));
+    ASSERT_FALSE(core->source(other).playing) << lead;
+    core->moveTo(core->idOf(shown), position);
+    ASSERT_TRUE(heard->await(1021, shown == "movie" ? 1 : 2));
+    core->moveTo(core->idOf(other), position);
+    shown = other;
+  }
+}
+
+TEST_F(Session, LetsNeitherASwitchNorABreakPlayOverAPreAd) {
+  play(entry("PRE_AD", "pre") + entry("START_TIME 90000", "movie"), 1011);
+  session.switchDataSource("http://host/other.mp4", {});
+  ASSERT_TRUE(waitUntil([&] { return core->source("other").seeks == std::vector{95'000}; }));
+  core->completeSeek(core->idOf("other"));
+  session.seekTo(7000);
+  session.setMidADDataSource((kHead + entry("MID_AD", "break")).c_str(), {});
+  session.prepareMidAD();
+  session.playMidADConfirm(0, 0);
+  ASSERT_TRUE(waitUntil([&] { return core->idOf("break") == -1; }));
+  ASSERT_TRUE(heard->await(1040, heard->count(1040) + 3));
+  EXPECT_EQ(core->source("other").seeks.size(), 1u);
+
+  core->complete(core->idOf("pre"));
+  ASSERT_TRUE(waitUntil([&] { return core->source("other").seeks.back() == 7000; }));
+  core->completeSeek(core->idOf("other"));
+  EXPECT_TRUE(heard->await(1021));
+}
+
 TEST_F(Session, ReportsAMovieThatEndsFarTooEarlyAsAnError) {
   play(kMovie);
   core->moveTo(0, 30'000);

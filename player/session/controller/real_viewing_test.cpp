@@ -133,6 +133,32 @@ TEST_F(RealSession, GoesOnAtTheLastOfManySeeks) {
       std::chrono::seconds(15)));
 }
 
+TEST_F(RealSession, TellsPositionsOfSlicesWhoseLengthIsNotListed) {
+  const std::string slices = "#EXTINF:0\n" + url(90, 2) + "\n#EXTINF:0\n" + url(90, 30) + "\n";
+  ASSERT_TRUE(viewing.play(playlistHead(0) + slices));
+  EXPECT_TRUE(heard.await(2000));
+}
+
+TEST_F(RealSession, SkipsAdsOfEveryPlaceAndPlaysABackupInPlaceOfOne) {
+  const auto awaitHeight = [&](int height) {
+    return waitUntil([&] { return !heightsShown().empty() && heightsShown().back() == height; });
+  };
+  const std::string ads = playlistHead(0) + entry("MID_AD", 60, 30) + entry("MID_AD", 70, 30);
+  const std::string backup = url(50, 30), post = url(80, 30), last = url(40, 2);
+  ASSERT_TRUE(viewing.play(playlistHead(30) + entry("PRE_AD", 40, 30) + entry("", 90, 30)));
+  ASSERT_TRUE(heard.await(1011) && session.playBackupAD(backup.c_str(), 30) == 0);
+  ASSERT_TRUE(heard.await(1011, 2) && session.skipAd(1) == 0 && heard.await(1017));
+  session.setMidADDataSource(ads.c_str(), {});
+  session.prepareMidAD();
+  session.playMidADConfirm(0, 0);
+  ASSERT_TRUE(heard.await(1013) && session.skipAd(-1) == 0 && awaitHeight(90));
+  session.addPostAD(post.c_str(), 0, false, 30);
+  session.addPostAD(last.c_str(), 0, true, 2);
+  session.seekTo(29'000);
+  ASSERT_TRUE(heard.await(1015) && session.skipAd(1) == 0 && heard.await(1019));
+  EXPECT_THAT(heightsShown(), ElementsAre(40, 50, 90, 60, 90, 80, 40));
+}
+
 TEST_F(RealSession, KeepsASnapshotPlayerOutOfTheWindow) {
   const std::string other = url(40, 2);
   ASSERT_TRUE(viewing.play(playlistHead(30) + entry("", 90, 30)) && heard.await(1017));

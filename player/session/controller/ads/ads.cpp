@@ -95,7 +95,7 @@ void MirvoPlayer::onADHttpErrorAction(int id, const Para& para) {
 int MirvoPlayer::itemAfterAd(int id) {
   const Item& ad = *getPlaylistItemByID(id);
   if (ad.type != kItemPostAd && ad.type != kItemPostVipAd)
-    return ad.nextId >= 0 ? ad.nextId : mMovieId;
+    return getPlaylistItemByID(ad.nextId) ? ad.nextId : mMovieId;  // the movie may have a new id
   const PlaylistItems& ads = this->*adKind(ad.type).items;
   if (ad.index + 1 < std::ssize(ads)) return ads[ad.index + 1].playerid;
   return ad.type == kItemPostAd && !mPostVipADItems.empty() ? mPostVipADItems.front().playerid : -1;

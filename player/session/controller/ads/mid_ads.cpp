@@ -104,6 +104,11 @@ int MirvoPlayer::playMidADConfirm(int videoTime, int adTime) {
 int MirvoPlayer::startBreak() {
   const Item& ad = mMidADItems.front();
   const int id = ad.playerid;
+  if (mCurPlayerId != mMovieId && mCurPlayerId != id) {
+    logTagged("MidAD start failed, item %d is on screen", sessionLogId());
+    resetMidADItems();
+    return -1;
+  }
   // First, or one more of its pictures would come between the advertisement's.
   mCorvaPlayer->pause(mMovieId);
   int result = mCorvaPlayer->activeDataSource(id);

@@ -40,7 +40,8 @@ void MirvoPlayer::startPreAd(const AdKind& kind, const AdStart& start, const Par
   logInfo("pre ad start, extLoadResult:%d, str:%s", fromCache, report.str().c_str());
   countDownAd(kind, start);
   destroyEarlierAds(kind, start);
-  if (ad.nextId != mMovieId) return preloadAd(*getPlaylistItemByID(ad.nextId));
+  if (const int next = itemAfterAd(start.id); next != mMovieId)
+    return preloadAd(*getPlaylistItemByID(next));
   logInfo("PreLoad movie %d, current %d", mMovieId, start.id);
   mCorvaPlayer->PreloadDataSource(mMovieId, nullptr);
 }
@@ -56,7 +57,7 @@ void MirvoPlayer::onPreVipADCompleteAction(int id, int index) {
 void MirvoPlayer::completePreAd(const AdKind& kind, int id, int index) {
   postAdEnd(kind, id, index);
   mAds.mAdInteractPending = std::exchange(mAds.mAdInteractStarted, false);
-  if (!mAds.mAdInteractPending) nextDataSource((this->*kind.items)[index].nextId);
+  if (!mAds.mAdInteractPending) nextDataSource(itemAfterAd(id));
 }
 
 int MirvoPlayer::startAdInteract() {

@@ -95,7 +95,7 @@ void MirvoPlayer::postPrepareTime(int id) {
 
 // The application starts the first item of a viewing, unless that is a first slice.
 bool MirvoPlayer::waitsForApplication(int id) const {
-  if (id == mMovieId && mMidAd.mMidADFirstMode && mMidAd.isPlayingMidAD) return true;
+  if (id == mMovieId && mMidAd.isPlayingMidAD) return true;  // the break's end starts it
   if (!mPreADItems.empty()) return isFirstOf(mPreADItems, id);
   if (!mPreVipADItems.empty()) return isFirstOf(mPreVipADItems, id);
   return id == mMovieId && mFirstSliceId < 0;

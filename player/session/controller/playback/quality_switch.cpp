@@ -92,8 +92,14 @@ bool MirvoPlayer::readSwitchTarget(const char* url) {
   return !target.url.empty();
 }
 
+// Before its first picture the movie stands where it will begin.
+std::optional<int64_t> MirvoPlayer::moviePosition() {
+  if (mStart.mRealVideoStartTime == 0) return mMoviePlayItem.startTime;
+  return positionOf(mMovieId);
+}
+
 int MirvoPlayer::chooseSwitchOffset(int wanted) {
-  const int64_t position = positionOf(mMovieId).value_or(0);
+  const int64_t position = moviePosition().value_or(0);
   int offset = Saturated(position + kMaxLeadMs);
   if (wanted > 0 && wanted > position && wanted <= offset) {
     logInfo("[accurate]:get switchTargetPosition:%d", wanted);
@@ -114,6 +120,7 @@ bool MirvoPlayer::prepareSwitchTarget(int offset) {
   on(
       id, kOnSwitchCheck, [this, id, offset](Para&) { onSwitchCheckAction(id, offset); },
       MessageDispatcher::kPersistent);
+  on(id, kOnHttpError, [this](Para&) { failSwitch(true); });
   setLoadingBufferTime(id, target.hd);
   logBufferTimes();
   applyNetworkConfigs(target);
@@ -151,7 +158,7 @@ void MirvoPlayer::failSwitch(bool tellFailure) {
   const int waitingSeek = mSwitch.mSwitchSeekPosition;
   dropSwitchTarget();
   if (tellFailure) post(MEDIA_INFO_SWITCH_FAILED, -1, -1, kFailureText);
-  if (waitingSeek != -1 && isRunning()) beginSeek(waitingSeek);
+  if (waitingSeek != -1 && isRunning() && mCurPlayerId == mMovieId) beginSeek(waitingSeek);
 }
 
 void MirvoPlayer::onSwitchPreparedAction(int switchId, int offset) {
@@ -167,7 +174,7 @@ void MirvoPlayer::onSwitchPreparedAction(int switchId, int offset) {
 }
 
 void MirvoPlayer::seekSwitchTarget(int switchId, int offset) {
-  if (const auto position = positionOf(mMovieId);
+  if (const auto position = moviePosition();
       position && mSettings.mVideoType != kVideoInteractive) {
     offset = std::min(offset, Saturated(*position + kPreparedLeadMs));
   }
@@ -208,6 +215,7 @@ void MirvoPlayer::onSwitchCheckAction(int switchId, int timeoutPos) {
   }
   const bool viewerSeeks =
       mSwitch.mSwitchSeekPosition != -1 && mState == MIRVOPLAYER_STATE_PLAYING &&
+      mCurPlayerId == mMovieId &&
       (mSwitch.mSwitchState == kSwitchSeeking || mSwitch.mSwitchState == kSwitchReady);
   bool failed = false;
   if (viewerSeeks) {
@@ -224,14 +232,32 @@ void MirvoPlayer::onSwitchCheckAction(int switchId, int timeoutPos) {
     logTagged("MVPlayerError: switch start %d to %d failed, release", mMovieId, switchId);
     return failSwitch(true);
   }
-  if (mState != MIRVOPLAYER_STATE_PAUSED) ++mSwitch.mSwitchCheckCnt;
+  if (countsTowardsSwitchTimeout()) ++mSwitch.mSwitchCheckCnt;
   logInfo("MirvoPlayer::onSwitchCheckAction mSwitchCheckCnt: %d", mSwitch.mSwitchCheckCnt);
   mSwitchCheckEvent.again(kCheckPeriodUs);
 }
 
+// The target begins at a key frame, before or behind the offset. To swap anywhere else would repeat
+// or skip film, but a movie that is loading has nothing better to show.
+int MirvoPlayer::swapPosition() const {
+  const int offset = mSwitch.mSwitchTargetOffset;
+  const int landed = mSwitch.mSwitchSeekFeedback;
+  if (landed <= 0 || landed - offset > kMaxLeadMs) return offset;
+  return mLoading.mIsLoading ? std::min(landed, offset) : landed;
+}
+
+// The time-out is for a target that does not get ready, not for a movie that takes its time.
+bool MirvoPlayer::countsTowardsSwitchTimeout() const {
+  const bool movieApproaches = mSwitch.mSwitchState == kSwitchReady &&
+                               mState == MIRVOPLAYER_STATE_PLAYING && mCurPlayerId == mMovieId &&
+                               !mLoading.mIsLoading && !mMoviePlayItem.looping;
+  return mState != MIRVOPLAYER_STATE_PAUSED && !movieApproaches;
+}
+
 bool MirvoPlayer::isSwapDue(int switchId, int timeoutPos) {
-  // A swap would bring a movie back that has ended or failed.
-  if (!isRunning() || (mCurPlayerId != mMovieId && !mMidAd.isPlayingMidAD)) return false;
+  // A swap would start a movie that has not begun, or bring one back that has ended or failed.
+  if (mStart.mRealVideoStartTime == 0 || !isRunning()) return false;
+  if (mCurPlayerId != mMovieId && !mMidAd.isPlayingMidAD) return false;
   if (mSwitchPlayItem.liveType != 0) {
     if (mSwitch.mSwitchState != kSwitchPrepared) return false;
     logTagged("MirvoPlayer::onSwitchCheckAction(%d to %d) for brakka begin switch start right now",
@@ -249,7 +275,7 @@ bool MirvoPlayer::isSwapDue(int switchId, int timeoutPos) {
       "MirvoPlayer::onSwitchCheckAction movieId(%d), switchId(%d), target_offset(%d), "
       "seek_feedback(%d), cur_position(%" PRId64 ") enter",
       mMovieId, switchId, offset, landed, position);
-  const int target = landed > 0 && landed < offset ? landed : offset;
+  const int target = swapPosition();
   if (mSwitch.mSwitchState != kSwitchReady || mSwitch.mSwitchSeekPosition != -1 ||
       position < target - kSwapEarlyMs)
     return false;
@@ -283,8 +309,10 @@ void MirvoPlayer::onSwitchSeekCompleteAction(int switchId, bool doSwitch) {
     return logTagged(
         "MirvoPlayer::onSwitchSeekCompleteAction old switchDataSource has been released");
   }
-  // When the viewer has sought on meanwhile, the next check sends the target there.
-  if (!doSwitch || mSwitch.mSwitchSeekPosition != mSwitch.mSwitchTargetOffset) {
+  // When the viewer has sought on meanwhile, or an advertisement has begun, a later check sends the
+  // target there again.
+  if (!doSwitch || mSwitch.mSwitchSeekPosition != mSwitch.mSwitchTargetOffset ||
+      mCurPlayerId != mMovieId) {
     mSwitch.mSwitchState = kSwitchReady;
     return logInfo("Seek complete after prepared");
   }
