@@ -37,7 +37,7 @@ bool makeSamplePoster(int mood, unsigned seed, const std::string& name, const Sh
   if (shape.showsName) {
     if (!(std::ofstream(folder / "name.txt") << name << std::flush)) return false;
     filters += std::string(",") + kLettering +
-               ":textfile=name.txt:fontsize=50:y=h*0.84-th/2:shadowcolor=black@0.35:shadowy=2";
+               ":textfile=name.txt:fontsize=50:y=h-100-th/2:shadowcolor=black@0.35:shadowy=2";
   }
   // Many are made at once, and threads cost more than one small picture gains from them.
   const bool made = runFfmpeg(folder, {"-filter_threads", "1", "-i", "scene.pam", "-vf", filters,
