@@ -6,6 +6,7 @@
 #include "app/ComponentCenter/settings/settings_keys.h"
 #include "app/ComponentCenter/web/web_view.h"
 #include "app/ConfigCenter/prismo/network_state.h"
+#include "app/DownloadCenter/download_page/download_page.h"
 #include "app/MainCenter/cms_page/load_indicator.h"
 #include "app/MainCenter/cms_page/page_view.h"
 #include "app/NUVNotification/commands.h"
@@ -27,6 +28,7 @@ CMSContainerViewController::CMSContainerViewController(QWidget* parent)
       secondChannelView(new CMSSecondChannelView(containerView)),
       cmsView(new QWidget(containerView)),
       cmsVC(new CMSViewController(cmsView)),
+      mediaDownloadVC(new MediaDownloadViewController(containerView)),
       loadIndicator(new LoadIndicator(containerView)),
       mAreaPins(new kit::PinLayout(containerView)),
       mPagePins(new kit::PinLayout(cmsView)),
@@ -35,6 +37,7 @@ CMSContainerViewController::CMSContainerViewController(QWidget* parent)
                                     .isValid()) {
   channelVC->delegate = this;
   secondChannelView->delegate = this;
+  mediaDownloadVC->hide();
   // Qt rebuilds a window that gets its first web view while it is shown, unless it had such a
   // child.
   (new QOpenGLWidget(this))->hide();
@@ -70,6 +73,7 @@ void CMSContainerViewController::setupNotification() {
   onText(commands::kJumpChannel, command_keys::kChannelId,
          [](auto& id) { qInfo("%s", qUtf8Printable(id)); });
   on(commands::kShowSubscribePage, [this] { subscribePage(); });
+  on(commands::kShowDownloadPage, [this] { loadDownloadPage(); });
   on(commands::kRefreshCurrentPage, [this] { refreshCurrentPage(); });
   on(commands::kFullScreenPlay, [this] { fullScreenPlay(); });
   on(commands::kNormalScreenPlay, [this] { normalScreenPlay(); });
@@ -117,12 +121,13 @@ void CMSContainerViewController::loadH5Channel(const QString& url, const QString
 }
 
 bool CMSContainerViewController::showsNativeChannel(const QString& channelId) const {
-  return !showsFloatingPage() && !cmsVC->isHidden() && !cmsVC->showsError() &&
-         cmsVC->currentChangeParam == channelId;
+  return !showsFloatingPage() && mediaDownloadVC->isHidden() && !cmsVC->isHidden() &&
+         !cmsVC->showsError() && cmsVC->currentChangeParam == channelId;
 }
 
 void CMSContainerViewController::switchContainerViewPage(PageType kind) {
   normalScreenPlay();
+  mediaDownloadVC->hide();
   if (showsFloatingPage()) {
     mWebFloatVC->hide();
     mWebFloatVC->loadBlank();
@@ -145,6 +150,10 @@ void CMSContainerViewController::coverWith(QWidget* page) {
   page->raise();
   page->show();
 }
+
+void CMSContainerViewController::loadDownloadPage() { coverWith(mediaDownloadVC); }
+
+void CMSContainerViewController::destructor() { mediaDownloadVC->destructor(); }
 
 void CMSContainerViewController::refreshCurrentPage() {
   if (showsFloatingPage() || mCurrentPageType == kWebPage) return reloadWebPage();

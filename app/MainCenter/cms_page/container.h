@@ -6,13 +6,14 @@
 
 class CMSViewController;
 class LoadIndicator;
+class MediaDownloadViewController;
 namespace kit {
 class PinLayout;
 }
 
 // The content area of the main window: the channels at the left, and beside them one page, which is
-// a channel's own or a web page; the floating page covers either. It obeys the page commands.
-// The web engine starts with the first web page.
+// a channel's own or a web page; the floating and the download page cover either. It obeys the page
+// commands. The web engine starts with the first web page.
 class CMSContainerViewController : public QWidget,
                                    public CMSChannelViewDelegate,
                                    public CMSSecondChannelViewDelegate,
@@ -24,6 +25,8 @@ class CMSContainerViewController : public QWidget,
   // Of the page in view, for the analytics.
   QString currentVvSource() const { return showsFloatingPage() ? mFloatVvSource : mCmsVvSource; }
   void refreshCurrentPage();
+  // Before the application quits: ends the downloads.
+  void destructor();
 
   void loadSecondChannelView(const CMSChannelItems& items) override;
   void loadNativeChannel(const QString& channelId, const QString& vvSource) override;
@@ -37,6 +40,7 @@ class CMSContainerViewController : public QWidget,
   CMSSecondChannelView* const secondChannelView;
   QWidget* const cmsView;  // holds a channel's page
   CMSViewController* const cmsVC;
+  MediaDownloadViewController* const mediaDownloadVC;  // works while it is hidden too
   LoadIndicator* const loadIndicator;
 
  private:
@@ -46,6 +50,7 @@ class CMSContainerViewController : public QWidget,
   void updateLayout();
   void switchContainerViewPage(PageType kind);
   void coverWith(QWidget* page);
+  void loadDownloadPage();
   void networkChanged(const QVariantList& statuses);
   void loadCookieComplete();
 

@@ -117,6 +117,7 @@ void MainViewController::windowHasResized() {
 QString MainViewController::currentPage() const { return cmsContainerVC->currentVvSource(); }
 
 void MainViewController::closeAndRelaseViewController() {
+  cmsContainerVC->destructor();
   hideRecordPopover();
   if (mLoginPopover) mLoginPopover->close();
 }
