@@ -1,0 +1,279 @@
+#include <QJsonDocument>
+#include <QScrollBar>
+
+#include "app/ComponentCenter/controls/status_views.h"
+#include "app/ComponentCenter/controls/text_views.h"
+#include "app/ComponentCenter/controls/view_additions.h"
+#include "app/ComponentCenter/tabs/tab_views.h"
+#include "app/ComponentCenter/web/web_view.h"
+#include "app/DB/realm_fetcher.h"
+#include "app/MainCenter/cms_components/tabbed_components.h"
+#include "app/MainCenter/cms_items/item_kinds.h"
+#include "app/MainCenter/cms_modules/load_tip_view.h"
+#include "app/MainCenter/cms_modules/module_list.h"
+#include "app/MainCenter/cms_page/container.h"
+#include "app/MainCenter/cms_page/load_indicator.h"
+#include "app/MainCenter/cms_page/page_view.h"
+#include "app/MainCenter/cms_page/page_view_model.h"
+#include "app/MainCenter/cms_view_models/page_cache.h"
+#include "app/NUVNotification/commands.h"
+#include "sdk/kit/notifications.h"
+#include "sdk/tracking/tracking.h"
+#include "service/local_service.h"
+#include "tests/qt_main/test_window.h"
+#include "tests/support/temp_folder.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using support::runUntil;
+
+constexpr char kPages[] = "/columnbus";
+constexpr int kHomeModules = 12;
+
+template <class View>
+QList<View*> shownIn(QWidget* parent) {
+  QList<View*> views;
+  for (QWidget* child : parent->findChildren<QWidget*>()) {
+    if (auto* view = dynamic_cast<View*>(child); view && view->isVisible()) views << view;
+  }
+  return views;
+}
+
+class Pages : public testing::Test {
+ protected:
+  Pages() {
+    QCursor::setPos(1900, 1000);
+    NUVRealmFetcher::sharedInstance()->setup();
+    service.script("/picture/", {.status = 404});  // They take long to make.
+  }
+
+  void open() {
+    container.reset();
+    container = std::make_unique<CMSContainerViewController>();
+    container->resize(1256, 900);
+    container->show();
+  }
+  [[nodiscard]] bool openHome() {
+    open();
+    return runUntil([&] { return moduleIds().size() >= 7; });
+  }
+
+  CMSViewModel& model() const { return *container->cmsVC->cmsViewModel; }
+  QScrollBar& position() const { return *container->cmsVC->list->scrollView->verticalScrollBar(); }
+  QString tip() const { return container->loadIndicator->cmsLoadTipView->loadTip(); }
+  QList<int64_t> moduleIds() const {
+    QList<int64_t> ids;
+    for (int row = 0;
+         auto* view = dynamic_cast<CMSModuleView*>(container->cmsVC->list->tableView->rowView(row));
+         ++row) {
+      ids << view->moduleViewModel->moduleModel.moduleId;
+    }
+    return ids;
+  }
+  [[nodiscard]] bool scrollThroughHome() {
+    return runUntil([&] {
+      position().setValue(position().maximum() - (position().value() == position().maximum()));
+      return moduleIds().size() >= kHomeModules;
+    });
+  }
+  void listen(const char* command) {
+    kit::Notifications::observe(command, &listener,
+                                [this](const QVariant& param) { heard << param.toMap(); });
+  }
+  QPoint middleOf(QWidget* view) const {
+    return view->mapTo(container.get(), view->rect().center());
+  }
+
+  std::function<void(const service::HttpRequest&)> onRequest = [](auto&) {};
+  service::LocalService service{{.onRequest = [this](const auto& request) { onRequest(request); }}};
+  support::ScopedVariable address{"MIRVO_SERVICE", service.baseAddress()};
+  QObject listener;
+  QList<QVariantMap> heard;
+  std::unique_ptr<CMSContainerViewController> container;
+};
+
+TEST_F(Pages, EveryModuleComesOnceThoughPagesAreLateOrFail) {
+  onRequest = [this, failed = false](const service::HttpRequest& request) mutable {
+    if (request.target.find("pageNo=2") != std::string::npos)
+      service.script(kPages, {.delay = 400ms, .times = 1});
+    if (request.target.find("pageNo=3") != std::string::npos && !std::exchange(failed, true))
+      service.script(kPages, {.status = 500, .times = 1});
+  };
+  for (const char* start : {"from the service", "with two cached pages"}) {
+    ASSERT_TRUE(openHome() && scrollThroughHome()) << start;
+    const QList<int64_t> ids = moduleIds();
+    EXPECT_EQ(ids.size(), kHomeModules);
+    EXPECT_EQ(std::ranges::adjacent_find(ids, std::greater_equal()), ids.end());
+    ASSERT_TRUE(runUntil([] {
+      return CMSCacheDataFetcher::sharedInstance()->cacheDataForChannel("精选") != nullptr;
+    }));
+  }
+}
+
+TEST_F(Pages, TheCachedPageOutlastsTheService) {
+  ASSERT_TRUE(openHome());
+  ASSERT_TRUE(runUntil(
+      [] { return CMSCacheDataFetcher::sharedInstance()->hasLocalCacheForChannel("精选"); }));
+  service.script(kPages, {.hangsUp = true});
+  ASSERT_TRUE(openHome());
+  container->refreshCurrentPage();
+  ASSERT_TRUE(
+      runUntil([&] { return model().lastRequestFailed() && tip() == "内容加载失败请刷新重试"; }));
+  EXPECT_FALSE(container->loadIndicator->loadingView->animating());
+  EXPECT_EQ(moduleIds().size(), 7);
+
+  container->loadNativeChannel("动漫", {});
+  EXPECT_TRUE(runUntil([&] { return container->cmsVC->showsError(); }));
+}
+
+TEST_F(Pages, ALateFailureOfTheChannelBeforeChangesNothing) {
+  service.script(kPages, {.delay = 500ms, .status = 500, .times = 1});
+  open();
+  ASSERT_TRUE(runUntil([&] { return !service.requests(kPages).empty(); }));
+  container->loadNativeChannel("综艺", {});
+  ASSERT_TRUE(runUntil([&] { return !moduleIds().isEmpty(); }));
+  QTest::qWait(800);
+  EXPECT_FALSE(container->cmsVC->showsError());
+}
+
+TEST_F(Pages, APosterPlaysAndItsSummaryDownloads) {
+  ASSERT_TRUE(openHome() && QTest::qWaitForWindowExposed(container.get()));
+  listen(commands::kPlayVideo);
+  listen(commands::kDownloadVideo);
+  CMSItemView* card = shownIn<CMSBigHorizontalItemView>(container.get()).value(0);
+  QWindow* window = container->windowHandle();
+  QTest::mouseMove(window, middleOf(container->channelVC));
+  QTest::mouseMove(window, middleOf(card->posterView));
+  QTest::mouseClick(window, Qt::LeftButton, {}, middleOf(card->posterView));
+  QTest::mouseMove(window, middleOf(card->summaryTextField));
+  EXPECT_EQ(card->summaryTextField->text(), "下载");
+  QTest::mouseClick(window, Qt::LeftButton, {}, middleOf(card->summaryTextField));
+  ASSERT_TRUE(runUntil([&] { return heard.size() >= 2; }));
+  EXPECT_EQ(heard[0].keys(), QStringList({"pagename", "scm", "showid", "spm-url", "type", "vid"}));
+  EXPECT_EQ(heard.mid(1), QList({QVariantMap{{"showid", heard[0]["vid"]}}}));
+}
+
+TEST_F(Pages, AGuestsShowStandsInTheRecentList) {
+  NUVPlayLogItemModel played;
+  played.showName = "千山";
+  played.showid = "s";
+  played.videoid = "v";
+  played.cg = "电视剧";
+  played.showKind = QStringList{"电视剧"};
+  played.tp = 1;
+  played.showSeq = 3;
+  played.duration = 100;
+  played.currentTime = "40000";
+  played.lastUpdateTimestamp = QDateTime::currentSecsSinceEpoch();
+  NUVRealmFetcher::sharedInstance()->addOrUpdateLocalPlayerRecordWithPlayLogModel(played);
+  ASSERT_TRUE(openHome() &&
+              runUntil([&] { return !shownIn<CMSPlayListItemView>(container.get()).isEmpty(); }));
+  const auto rows = shownIn<CMSPlayListItemView>(container.get());
+  EXPECT_EQ(rows.first()->subtitleTextField->text().toStdString(), "第3集 看至40%");
+  EXPECT_EQ(rows.size(), 8);  // with the popular ones
+}
+
+TEST_F(Pages, RowsOutOfSightFollowAResize) {
+  ASSERT_TRUE(openHome());
+  const CMSItemView* low = shownIn<CMSRankItemView>(container.get()).value(0);
+  container->resize(1072, 900);
+  EXPECT_TRUE(runUntil([&] { return low->width() == 173 && low->posterView->width() == 173; }));
+}
+
+TEST_F(Pages, WhatWasWhollySeenIsReportedOnce) {
+  QStringList reported;
+  QObject::connect(ZTAnalytics::getInstance()->getDefaultTracker(), &ZTTracker::sent, &listener,
+                   [&](const QVariantMap& event) {
+                     if (event["event_id"] == "2201")
+                       reported << event["args"].toMap()["spm"].toString();
+                   });
+  const auto allSeenAreReported = [&] {
+    return std::ranges::all_of(shownIn<CMSItemView>(container.get()), [&](CMSItemView* item) {
+      return dynamic_cast<CMSPlayListItemView*>(item) || view::visibleRect(item) != item->rect() ||
+             reported.contains(item->itemViewModel()->spmString);
+    });
+  };
+  ASSERT_TRUE(openHome() && runUntil(allSeenAreReported));
+  auto* rank = shownIn<CMSRankComponentView>(container.get()).value(0);
+  position().setValue(rank->mapTo(container->cmsVC->list->tableView, QPoint()).y());
+  ASSERT_TRUE(runUntil(allSeenAreReported));
+  const qsizetype before = reported.size();
+  for (const int tab : {1, 0}) rank->mvTabView->selectAtIndex(tab, true);
+  EXPECT_EQ(reported.size(), before + 6);
+  position().setValue(0);
+  EXPECT_TRUE(runUntil([&] { return reported.size() > before + 6; }));  // the next slide
+  EXPECT_EQ(reported.removeDuplicates(), 0);
+}
+
+TEST_F(Pages, WhatIsSoundInADamagedAnswerShows) {
+  QString components;
+  for (const char* tag :
+       {"FOCUS_H_LIST", "TILE_V_LIST", "TURNS_1", "LUNBO_A", "LUNBO_ZHUIJU", "LUNBO_REBANG",
+        "RANK_A", "PIC_LIST", "TRACK_SPECULATE", "CHANNEL_FILTER_OPTIMAL"}) {
+    for (const char* number : {"-5", "1e30", "[]"}) {
+      QString items = R"("x":7)";
+      for (int i = 0; i < 11; ++i)
+        items +=
+            QString(
+                R"(,"%1":{"title":[],"action":3,"itemData":{"1":{},"2":0},"markExtend":{"type":"IMG"}})")
+                .arg(i);
+      components +=
+          QString(
+              R"({"template":{"tag":"NUV_%1"},"line":%2,"itemNum":%2,"showListExtra":{"a":{}},"changeText":{"text":"c"},"itemMap":{%3}},)")
+              .arg(tag, number, items);
+    }
+  }
+  QString modules = R"(null,{},{"type":"NORMAL","components":{}})";
+  for (const char* type : {"NORMAL", "NUV_TAB", "NUV_TAG_JOIN", "NUV_FILTER_DRAWER"}) {
+    modules +=
+        QString(R"(,{"type":"%1","title":{},"components":[%2 5,{},{"template":1,"itemMap":[]}]})")
+            .arg(type, components);
+  }
+  service.script(
+      kPages,
+      {.body = QString(R"({"data":{"hasNext":{},"moduleList":[%1]}})").arg(modules).toStdString()});
+  open();
+  ASSERT_TRUE(runUntil([&] { return moduleIds().size() == 3; }));
+  EXPECT_FALSE(shownIn<CMSItemView>(container.get()).isEmpty());
+  for (QAbstractButton* button : shownIn<QAbstractButton>(container->cmsVC)) button->click();
+  container->grab();
+
+  for (const char* body : {"[]", "{", R"({"data":3})", R"({"data":{"hasNext":true}})"}) {
+    service.script(kPages, {.body = body});
+    container->loadNativeChannel(body, {});
+    EXPECT_TRUE(runUntil([&] {
+      return container->cmsVC->showsError() && !container->loadIndicator->loadingView->animating();
+    })) << body;
+  }
+}
+
+TEST_F(Pages, OnlyAWebChannelsOwnHostIsObeyed) {
+  service.script("/discover",
+                 {.body = "<script>external.execute('', '|play||videoid||' + location.hostname); "
+                          "document.title = location.hostname</script>",
+                  .contentType = "text/html"});
+  listen(commands::kPlayVideo);
+  const QString page = QString::fromStdString(service.baseAddress()) + "/discover";
+  ASSERT_TRUE(openHome());
+  container->loadH5Channel(page, {});
+  ASSERT_TRUE(runUntil([&] { return !heard.isEmpty(); }));
+  EXPECT_TRUE(service.requests("/discover").at(0).headers["cookie"].find("nuv_skin=white") !=
+              std::string::npos);
+
+  auto* web = container->findChild<MVWebView*>();
+  NUVNotification::syncPostNotify(commands::kFullScreenPlay);
+  EXPECT_TRUE(web->isWindow());
+  NUVNotification::syncPostNotify(
+      commands::kBuildinWebView,
+      QVariantMap{{"url", QString(page).replace("127.0.0.1", "localhost")}});
+  EXPECT_EQ(web->window(), container.get());
+  ASSERT_TRUE(runUntil([&] { return web->title() == "localhost"; }));
+  container->loadH5Channel("file:///etc/passwd", {});
+  ASSERT_TRUE(runUntil([&] { return tip() == "内容加载失败请刷新重试"; }));
+  QTest::qWait(300);
+  EXPECT_EQ(web->url().host(), "localhost");
+  EXPECT_EQ(heard.size(), 1);
+}
+
+}  // namespace
