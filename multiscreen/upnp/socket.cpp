@@ -38,6 +38,11 @@ sockaddr_in Endpoint(const std::string& address, uint16_t port) {
 }
 
 std::optional<std::string> DetectLocalAddress(const std::string& interfaceName) {
+  const auto found = DetectLocalInterface(interfaceName);
+  return found ? std::optional(found->address) : std::nullopt;
+}
+
+std::optional<LocalInterface> DetectLocalInterface(const std::string& interfaceName) {
   ifaddrs* first = nullptr;
   if (getifaddrs(&first) != 0) return std::nullopt;
   const std::unique_ptr<ifaddrs, void (*)(ifaddrs*)> list(first, freeifaddrs);
@@ -45,7 +50,7 @@ std::optional<std::string> DetectLocalAddress(const std::string& interfaceName) 
     if (!isWanted(*entry, interfaceName)) continue;
     char text[INET_ADDRSTRLEN];
     const in_addr& address = reinterpret_cast<const sockaddr_in*>(entry->ifa_addr)->sin_addr;
-    return inet_ntop(AF_INET, &address, text, sizeof text);
+    return LocalInterface{entry->ifa_name, inet_ntop(AF_INET, &address, text, sizeof text)};
   }
   return std::nullopt;
 }

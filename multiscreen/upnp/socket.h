@@ -20,6 +20,14 @@ sockaddr_in Endpoint(const std::string& address, uint16_t port);
 // multicast and is not the loopback.
 std::optional<std::string> DetectLocalAddress(const std::string& interfaceName);
 
+struct LocalInterface {
+  std::string name;
+  std::string address;
+};
+
+// The same, with the name of the interface that was found.
+std::optional<LocalInterface> DetectLocalInterface(const std::string& interfaceName);
+
 // An owned, non-blocking IPv4 socket. One that could not be made is not valid, and all its
 // operations fail.
 class Socket {

@@ -39,6 +39,11 @@ void UpnpSetNetwork(const Network& network) {
   process().network = network;
 }
 
+std::optional<LocalInterface> UpnpLocalInterface() {
+  const std::lock_guard lock(process().lock);
+  return DetectLocalInterface(process().network.interfaceName);
+}
+
 int UpnpInit() {
   auto& [mutex, network, stack] = process();
   const std::lock_guard lock(mutex);

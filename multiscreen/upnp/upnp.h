@@ -28,6 +28,8 @@ struct Network {
 
 // Counts from the next UpnpInit on.
 void UpnpSetNetwork(const Network& network);
+// The interface that the stack would start on now, whether it runs or not.
+std::optional<LocalInterface> UpnpLocalInterface();
 
 int UpnpInit();
 // Breaks off what is under way and waits for the workers. Not to be called from a callback.
