@@ -4,6 +4,7 @@
 #include <boost/asio/detached.hpp>
 #include <boost/asio/redirect_error.hpp>
 #include <boost/asio/steady_timer.hpp>
+#include <boost/asio/strand.hpp>
 #include <boost/asio/use_awaitable.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/http.hpp>
@@ -20,6 +21,7 @@ using asio::use_awaitable;
 using asio::ip::tcp;
 
 constexpr std::chrono::milliseconds kAcceptAgainAfter(100);
+constexpr std::chrono::seconds kRequestTimeLimit(60);
 
 HttpRequest readable(const http::request<http::string_body>& request) {
   HttpRequest result{
@@ -28,6 +30,20 @@ HttpRequest readable(const http::request<http::string_body>& request) {
     result.headers[LowerCase(std::string(field.name_string()))] = std::string(field.value());
   }
   return result;
+}
+
+// Throws when the request is not whole in time. Answers have no such limit: a paused renderer
+// reads nothing for hours.
+asio::awaitable<http::request<http::string_body>> readRequest(tcp::socket& socket,
+                                                              boost::beast::flat_buffer& buffer) {
+  const auto reading = std::make_shared<tcp::socket*>(&socket);
+  asio::steady_timer limit(socket.get_executor(), kRequestTimeLimit);
+  limit.async_wait([still = std::weak_ptr(reading)](boost::system::error_code error) {
+    if (const auto late = still.lock()) (*late)->close(error);
+  });
+  http::request<http::string_body> request;
+  co_await http::async_read(socket, buffer, request, use_awaitable);
+  co_return request;
 }
 
 }  // namespace
@@ -49,9 +65,12 @@ std::string HttpListener::baseAddress() const {
 asio::awaitable<void> HttpListener::accept() {
   for (;;) {
     boost::system::error_code error;
-    Socket socket = co_await mAcceptor.async_accept(asio::redirect_error(use_awaitable, error));
+    // A strand for each connection, as its timer touches the socket too.
+    const auto strand = asio::make_strand(mIo);
+    Socket socket(strand);
+    co_await mAcceptor.async_accept(socket, asio::redirect_error(use_awaitable, error));
     if (!error) {
-      asio::co_spawn(mIo, converse(std::move(socket)), asio::detached);
+      asio::co_spawn(strand, converse(std::move(socket)), asio::detached);
       continue;
     }
     // Out of descriptors, most likely: some come back when connections end.
@@ -64,8 +83,7 @@ asio::awaitable<void> HttpListener::converse(Socket socket) {
   socket.set_option(tcp::no_delay(true));
   boost::beast::flat_buffer buffer;
   for (bool open = true; open;) {
-    http::request<http::string_body> request;
-    co_await http::async_read(socket, buffer, request, use_awaitable);
+    const auto request = co_await readRequest(socket, buffer);
     const bool complete = co_await mResponder(socket, readable(request));
     open = complete && request.keep_alive();
   }
