@@ -1,0 +1,171 @@
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "multiscreen/core/multi_screen.h"
+#include "multiscreen/core/task_thread.h"
+#include "multiscreen/dlna/control_point.h"
+#include "tests/renderer/scripted_renderer.h"
+#include "tests/support/shell.h"
+#include "tests/support/temp_folder.h"
+#include "tests/support/wait_until.h"
+
+namespace multiscreen {
+namespace {
+
+using namespace std::chrono_literals;
+using support::waitUntil;
+using testing::Contains;
+
+struct Work : MSThreadTask {
+  explicit Work(std::function<void()> function) : work(std::move(function)) {}
+  void Execute() override { work(); }
+  const std::function<void()> work;
+};
+
+TEST(TaskManager, RunsOneAtATimeAndDropsWhatIsAbortedOrLate) {
+  std::atomic<int> running = 0, overlaps = 0, done = 0;
+  const auto task = [&] {
+    return std::make_shared<Work>([&] {
+      overlaps += running++;
+      std::this_thread::sleep_for(2ms);
+      --running;
+      ++done;
+    });
+  };
+  MSTaskManager manager(1);
+  for (int i = 0; i < 10; ++i) manager.StartTask(task());
+  manager.StartTask(task(), 1h);
+  manager.StopAllTasks();
+  EXPECT_EQ(manager.AddTask(task()), -1);
+  EXPECT_EQ(done, 10);
+  EXPECT_EQ(overlaps, 0);
+}
+
+TEST(Codes, InternalOnesBecomePublicAndOthersStay) {
+  const std::pair<int, int> cases[] = {{0, 0},          {401, 50020},     {-90004, 50004},
+                                       {-60003, 50023}, {-50001, 50040},  {-50006, 50045},
+                                       {-1, -1},        {-90006, -90006}, {400, 400}};
+  for (const auto& [internal, wanted] : cases) EXPECT_EQ(mapErrorCode(internal), wanted);
+}
+
+class Core : public testing::Test {
+ protected:
+  Core() { start(); }
+  ~Core() override { stop(); }
+
+  void start() {
+    core.Init();
+    ASSERT_TRUE(waitUntil([&] { return core.search(), !core.getClients().empty(); }));
+  }
+  void stop() {
+    core.Release();
+    ASSERT_TRUE(waitUntil([] { return dlna::State().stack == dlna::kStopped; }));
+  }
+  int cast(const std::string& uuid) {
+    return core.start({.type = kDlnaProtocol, .uuid = uuid}, "http://films/1", "", 0, 300'000);
+  }
+
+  const support::PrivateNetwork network;
+  support::ScriptedRenderer tv{network.ssdpPort()};
+  MultiScreen& core = *MultiScreen::GetInstance();
+};
+
+TEST_F(Core, CommandsReachTheChosenRendererUntilItIsStopped) {
+  ASSERT_EQ(cast(tv.udn()), 0);
+  EXPECT_EQ(core.seek(3'723'000), 0);
+  EXPECT_EQ(core.setVolume(35), 0);
+  int volume = 0;
+  EXPECT_EQ(core.getVolume(volume), 0);
+  EXPECT_EQ(volume, 35);
+  tv.script("GetVolume", support::soapFault(701));
+  EXPECT_EQ(core.getVolume(volume), 701);
+  EXPECT_EQ(volume, 35);
+  EXPECT_THAT(tv.actions(), Contains("Seek InstanceID=0 Unit=REL_TIME Target=01:02:03"));
+
+  EXPECT_EQ(cast("uuid:gone"), 50002) << "it must not go to the television before";
+  EXPECT_THAT(tv.actions(), Contains(testing::StartsWith("SetAVTransportURI")).Times(1));
+  EXPECT_EQ(core.stop(), 0);
+  EXPECT_EQ(core.pause(), 50002);
+  EXPECT_EQ(core.sendAuthentication({.type = 2}, "word"), 50002);
+}
+
+TEST_F(Core, ThePositionIsTheTimeThatMakesSense) {
+  const struct {
+    std::string relative, absolute;
+    int64_t wanted;
+  } cases[] = {{"00:00:10", "NOT_IMPLEMENTED", 10'000},
+               {"00:00:00", "00:00:20", 20'000},
+               {"00:00:00", "00:10:00", 0},
+               {"NOT_IMPLEMENTED", "NOT_IMPLEMENTED", -1000}};
+  ASSERT_EQ(cast(tv.udn()), 0);
+  for (const auto& [relative, absolute, wanted] : cases) {
+    const std::string times =
+        "<RelTime>" + relative + "</RelTime><AbsTime>" + absolute + "</AbsTime>";
+    tv.script("GetPositionInfo", support::soapAnswer("GetPositionInfo", times));
+    int64_t position = 7;
+    EXPECT_EQ(core.getCurrentPosition(position), 0);
+    EXPECT_EQ(position, wanted) << times;
+  }
+}
+
+TEST_F(Core, TheStackRestartsWithRequestsUnderWay) {
+  struct Ignored : MultiScreenCallback<int64_t> {
+    void onError(int) override {}
+    void onSuccess(int64_t) override {}
+  };
+  const std::jthread asker([&](const std::stop_token& end) {
+    for (; !end.stop_requested(); std::this_thread::sleep_for(20ms)) {
+      core.getCurrentPosition(std::make_shared<Ignored>());
+    }
+  });
+  for (int round = 0; round < 3; ++round) {
+    ASSERT_EQ(cast(tv.udn()), 0);
+    stop();
+    EXPECT_EQ(core.pause(), 50043);
+    start();
+  }
+}
+
+TEST(FileServer, GivesOutTheOfferedFilmsAndNothingElse) {
+  constexpr uint64_t kFar = uint64_t{5} << 30;
+  const support::TempFolder folder;
+  const std::string film = folder / "50% a b.mp4";
+  std::ofstream(film).seekp(kFar) << "end";
+
+  MultiScreen& core = *MultiScreen::GetInstance();
+  const std::string path = core.convertHttpFileName(film);
+  const std::string gone = core.convertHttpFileName(folder / "gone.mp4");
+  const upnp::Socket taken = upnp::Socket::listening();
+  ASSERT_NE(core.startHttpServer(taken.port()), 0);
+  int port = 0;
+  ASSERT_TRUE(waitUntil([&] {
+    port = upnp::Socket::listening().port();
+    return core.startHttpServer(port) == 0;
+  }));
+
+  const std::string server = "http://127.0.0.1:" + std::to_string(port);
+  const struct {
+    std::string options, target, wanted;
+  } cases[] = {{"-r " + std::to_string(kFar) + "-", path + "?x=1", "end206video/mp4"},
+               {"-I -o /dev/null", path, "200video/mp4"},
+               {"-X DELETE", path, "405"},
+               {"", path + "x", "404"},
+               {"", "/../etc/passwd", "404"},
+               {"", gone, "404"}};
+  // Meanwhile more connections than the server has threads read nothing.
+  const std::string stalled = "for i in 1 2 3 4 5; do exec {s}<>/dev/tcp/127.0.0.1/" +
+                              std::to_string(port) + "; printf \"GET " + path +
+                              " HTTP/1.1\\r\\n\\r\\n\" >&$s; done; ";
+  for (const auto& [options, target, wanted] : cases) {
+    const std::string fetch =
+        "curl -s -m 30 --noproxy \"*\" --path-as-is -w %{http_code}%{content_type} ";
+    EXPECT_EQ(
+        support::runShell("bash -c '" + stalled + fetch + options + " " + server + target + "'"),
+        wanted)
+        << options << " " << target;
+  }
+}
+
+}  // namespace
+}  // namespace multiscreen

@@ -1,0 +1,49 @@
+#include "multiscreen/core/file_server.h"
+
+#include "common/http_server/http_answer.h"
+
+namespace multiscreen {
+namespace {
+
+// Renderers open a second connection while their first one stands still.
+constexpr int kThreads = 3;
+
+// A request's path is only ever a key, never a part of a file's name.
+struct MXWirelessHttpFileRequestHandler {
+  boost::asio::awaitable<bool> operator()(service::HttpListener::Socket& socket,
+                                          service::HttpRequest request) const {
+    std::vector<std::string> headers;
+    if (request.method != "GET" && request.method != "HEAD") {
+      headers.push_back("Allow: GET, HEAD");
+      co_return co_await service::sendText(socket, request, 405, headers, "");
+    }
+    if (request.path() == "/") {
+      headers.push_back("Content-Type: text/html");
+      co_return co_await service::sendText(socket, request, 200, headers, "<p>Mirvo</p>");
+    }
+    // There is no file of the empty name, so what is not offered gets 404.
+    co_return co_await service::sendFile(socket, request, mapPath(request.path()), headers);
+  }
+
+  MXWirelessHttpServerRunnable::PathMapping mapPath;
+};
+
+}  // namespace
+
+MXWirelessHttpServerRunnable::MXWirelessHttpServerRunnable(PathMapping mapping)
+    : mMapping(std::move(mapping)) {}
+
+MXWirelessHttpServerRunnable::~MXWirelessHttpServerRunnable() = default;
+
+int MXWirelessHttpServerRunnable::start(int port) {
+  if (mListener) return 0;
+  try {
+    mListener = std::make_unique<service::HttpListener>("0.0.0.0", port, kThreads,
+                                                        MXWirelessHttpFileRequestHandler{mMapping});
+  } catch (const boost::system::system_error&) {
+    return -1;
+  }
+  return 0;
+}
+
+}  // namespace multiscreen

@@ -1,0 +1,181 @@
+#include "multiscreen/core/multi_screen.h"
+
+#include <cstdio>
+
+#include "multiscreen/core/dlna_protocol.h"
+
+namespace multiscreen {
+namespace {
+
+int noProtocol() { return mapErrorCode(kNoTarget); }
+
+}  // namespace
+
+MultiScreen* MultiScreen::GetInstance() {
+  static auto* registry = new MultiScreen;
+  return registry;
+}
+
+MultiScreen::MultiScreen() : mFileServer([this](Text path) { return getLocalFilePath(path); }) {
+  mProtocols.push_back(std::make_unique<Dlna>());
+  std::puts("MultiScreen add dlna.");
+}
+
+int MultiScreen::forAll(int (ProtocolBase::*operation)()) {
+  for (const auto& protocol : mProtocols) {
+    if (const int error = (*protocol.*operation)()) return mapErrorCode(error);
+  }
+  return 0;
+}
+
+ProtocolBase* MultiScreen::protocolOfType(int type) const {
+  for (const auto& protocol : mProtocols) {
+    if (protocol->getProtocolType() == type) return protocol.get();
+  }
+  return nullptr;
+}
+
+ProtocolBase* MultiScreen::select(int type) {
+  ProtocolBase* protocol = protocolOfType(type);
+  return protocol ? mCurrent = protocol : mCurrent.load();
+}
+
+std::vector<ClientInfo> MultiScreen::getClients() {
+  std::vector<ClientInfo> all;
+  for (const auto& protocol : mProtocols) {
+    const std::vector<ClientInfo> clients = protocol->getClients();
+    all.insert(all.end(), clients.begin(), clients.end());
+  }
+  return all;
+}
+
+ClientInfo MultiScreen::getCurrentClient() {
+  return mProtocols.empty() ? ClientInfo() : mProtocols.front()->getCurrentClient();
+}
+
+int MultiScreen::setListener(const std::shared_ptr<MultiScreenListener>& listener) {
+  int result = 0;
+  for (const auto& protocol : mProtocols) result = protocol->setListener(listener);
+  return mapErrorCode(result);
+}
+
+int MultiScreen::setCurrentClient(Text uuid) {
+  ProtocolBase* protocol = select(kDlnaProtocol);
+  if (!protocol) return noProtocol();
+  protocol->setCurrentClient(uuid);
+  return 0;
+}
+
+int MultiScreen::setVantorData(int retryCount, int timeout) {
+  ProtocolBase* protocol = select(kDlnaProtocol);
+  if (!protocol) return noProtocol();
+  protocol->setVantorData(retryCount, timeout);
+  return 0;
+}
+
+int MultiScreen::setVantorStrData(Text json) {
+  ProtocolBase* protocol = select(kDlnaProtocol);
+  if (!protocol) return noProtocol();
+  protocol->setVantorStrData(json);
+  return 0;
+}
+
+int MultiScreen::enableAutoClean(bool on) {
+  ProtocolBase* protocol = select(kDlnaProtocol);
+  return protocol ? protocol->enableAutoClean(on) : noProtocol();
+}
+
+int MultiScreen::downloadDeviceDesUrls(int origin, Text json) {
+  ProtocolBase* protocol = select(kDlnaProtocol);
+  return protocol ? protocol->downloadDeviceDesUrls(origin, json) : noProtocol();
+}
+
+void MultiScreen::setHistoryReadAndWrite(ProtocolBase::ReadHistory read,
+                                         ProtocolBase::WriteHistory write) {
+  if (ProtocolBase* protocol = select(kDlnaProtocol)) protocol->setHistoryReadAndWrite(read, write);
+}
+
+void MultiScreen::enableUpnpNoblockingConnect(int timeout, int on) {
+  if (auto* protocol = select(kDlnaProtocol)) protocol->enableUpnpNoblockingConnect(timeout, on);
+}
+
+void MultiScreen::setCurrentRounterMac(Text mac) {
+  if (ProtocolBase* protocol = select(kDlnaProtocol)) protocol->setCurrentRounterMac(mac);
+}
+
+int MultiScreen::canSetMute(int protocolType, bool& can) {
+  ProtocolBase* protocol = protocolOfType(protocolType);
+  return protocol ? mapErrorCode(protocol->canSetMute(can)) : noProtocol();
+}
+
+int MultiScreen::canSetVolume(int protocolType, bool& can) {
+  ProtocolBase* protocol = protocolOfType(protocolType);
+  return protocol ? mapErrorCode(protocol->canSetVolume(can)) : noProtocol();
+}
+
+int MultiScreen::sendAuthentication(const ClientInfo& client, Text password) {
+  if (!protocolOfType(client.type)) return noProtocol();
+  for (const auto& protocol : mProtocols) {
+    if (protocol->getProtocolType() != client.type) continue;
+    if (const int error = protocol->sendAuthentication(client, password)) return error;
+  }
+  return 0;
+}
+
+void MultiScreen::sendAuthentication(const ClientInfo& client, Text password, Callback<> done) {
+  if (!done) return;
+  ProtocolBase* protocol = protocolOfType(client.type);
+  if (!protocol) return done->onError(noProtocol());
+  protocol->sendAuthentication(client, password, done);
+}
+
+int MultiScreen::start(const ClientInfo& client, Text uri, Text metadata, int64_t startPosition,
+                       int64_t duration) {
+  ProtocolBase* protocol = select(client.type);
+  if (!protocol) return noProtocol();
+  Text id = client.type == kDlnaProtocol ? client.uuid : client.name;
+  return protocol->start(id, uri, metadata, startPosition, duration);
+}
+
+void MultiScreen::start(const ClientInfo& client, Text uri, Text metadata, int64_t startPosition,
+                        int64_t duration, Callback<> done) {
+  if (!done) return;
+  ProtocolBase* protocol = select(client.type);
+  if (!protocol) return done->onError(noProtocol());
+  if (client.type == kDlnaProtocol) {
+    return protocol->start(client.uuid, uri, metadata, startPosition, duration, done);
+  }
+  protocol->start(client, uri, metadata, startPosition, duration, done);
+}
+
+int MultiScreen::stop() {
+  ProtocolBase* protocol = mCurrent.exchange(nullptr);
+  return protocol ? protocol->stop() : noProtocol();
+}
+
+void MultiScreen::stop(Callback<> done) {
+  if (!done) return;
+  ProtocolBase* protocol = mCurrent.exchange(nullptr);
+  if (!protocol) return done->onError(noProtocol());
+  protocol->stop(done);
+}
+
+int MultiScreen::startHttpServer(int port) {
+  const std::lock_guard lock(mServerLock);
+  return mFileServer.start(port);
+}
+
+std::string MultiScreen::convertHttpFileName(Text localPath) {
+  const std::lock_guard lock(mFilesLock);
+  const std::string name = "/localvideo/" + std::to_string(mFileNames.size());
+  mFileNames[name] = localPath;
+  return name;
+}
+
+std::string MultiScreen::getLocalFilePath(Text urlPath) {
+  const std::lock_guard lock(mFilesLock);
+  const auto found = mFileNames.find(urlPath);
+  return found == mFileNames.end() ? std::string() : found->second;
+}
+
+}  // namespace multiscreen
