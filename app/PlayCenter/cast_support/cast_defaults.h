@@ -1,0 +1,17 @@
+#pragma once
+
+#include <QVariant>
+
+// What casting keeps from one launch to the next, in a file of its own. Any thread may call.
+namespace cast_defaults {
+
+inline constexpr char kDevHistory[] = "devHistory";
+inline constexpr char kLastProjInfo[] = "mxWirelessLastProjInfo";
+inline constexpr char kMXCoreWirelessHistoryDevInfoDic[] = "kMXCoreWirelessHistoryDevInfoDic";
+
+// Invalid when nothing is stored.
+QVariant read(const QString& key);
+// It is on the disk afterwards.
+void write(const QString& key, const QVariant& value);
+
+}  // namespace cast_defaults
