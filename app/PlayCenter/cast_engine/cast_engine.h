@@ -1,0 +1,159 @@
+#pragma once
+
+#include <QSet>
+
+#include <atomic>
+#include <chrono>
+#include <optional>
+
+#include "app/PlayCenter/cast_support/base_wireless_player.h"
+#include "app/PlayCenter/cast_support/multi_screen_object.h"
+#include "sdk/kit/serial_queue.h"
+
+class MXWirelessVantorManager;
+class ReachabilityMonitor;
+
+// The casting engine. It keeps the list of renderers through changes of the network, casts a video
+// to one of them, and learns what happens there by asking once a second. Making it starts the UPnP
+// stack and the file server. Main thread only; it is never destroyed.
+class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
+                                        public MultiScreenDeviceListener,
+                                        public MultiScreenStateListener {
+ public:
+  using Clock = std::chrono::steady_clock;
+  enum State : int32_t { kPreparing = 0, kPlaying = 1, kPaused = 2, kStopped = 3 };
+
+  static MXCoreMultiScreevIzudirInternal* shardeInstance();
+
+  // The renderers.
+  void startSearchDevice() override;
+  void cancelSearchDevice() { mSearchTimer.stop(); }
+  QStringList deviceList() override;
+  // With the remembered renderers of this network that are not there now.
+  QVariantList deviceInfoList() override;
+  QVariantList rcsDeviceInfoList() override;
+  QString currentDevice() const override;
+  QVariantMap currentDeviceInfo() const override;
+  uint64_t getTotalDevCount() const override { return dlnaList.size(); }
+  uint64_t getDlnaDevCount() const override { return dlnaList.size(); }
+  // Null when it is not listed. Good until the list changes.
+  MXCoreMultiScreenDevice* getMultiScreenDevByUuid(const QString& uuid);
+  void checkWifiChange();
+  void updateDlnaDevList(const QString& addedUuid);
+
+  // On the core's threads.
+  void onDeviceAdded(const ClientObject& client) override;
+  void onDeviceRemoved(const QString& uuid, uint64_t protocolType) override;
+  void onStringVariableChanged(const QString& name, const QString& value) override;
+
+  // The cast.
+  QString getHttpFileUrl(const QString& path) override;
+  bool startPlayWithURL(const QString& url, const QVariantMap& deviceInfo,
+                        const QVariantMap& videoInfo, double start, double length) override;
+  void retryPlay() override;
+  void play() override;
+  void pause() override;
+  void seekTo(double seconds) override;
+  void changeVolume(double fraction) override;
+  void stop() override;
+  void stopEx(bool stopRenderer) override;
+  void deInit() override;
+
+  double duration() const override { return total; }
+  double played() const override { return std::max(position, 0.0); }
+  bool isPlaying() const override { return airPlaying; }
+  bool isPausing() const override { return state == kPaused; }
+  int64_t playerType() const override { return curPlayerType; }
+
+  // The last cast, which is looked for again when its renderer is listed.
+  void saveLastDlnaProjInfo(const QString& uuid, const QString& mirvoVid, bool isRcs);
+  void checkAndSyncProjInfo(const QString& uuid);
+  void checkProjingUrl(const QString& uri, const QString& uuid);
+
+  State state = kStopped;
+  bool airPlaying = false;
+  bool isNeedCheckProjInfo = false;
+  bool isHasInitStack = false;
+  int32_t httpServerPort = 0;  // 0 when none was free
+  double position = 0;
+  double total = 0;
+  QList<MXCoreMultiScreenDevice> dlnaList;
+  std::optional<MXCoreMultiScreenDevice> playingDevice;
+  QString currentWifiSsid;
+  QString lastAddedWifiSsid;
+  // The renderers that were reported as new: those of origin 1, and the others.
+  QSet<QString> historyKgateDevUUIDDic;
+  QSet<QString> historyDevUUIDDic;
+
+  // Tests shorten the timer's interval, and move the clock on.
+  QTimer positionTimer;
+  std::function<Clock::time_point()> now = Clock::now;
+
+ private:
+  using Message = MXCoreWirelessPlayerDelegate::Message;
+
+  explicit MXCoreMultiScreevIzudirInternal(ReachabilityMonitor* network);
+
+  static const MXWirelessVantorManager& switches();
+  static void postEvent(const QVariantMap& event);
+
+  void loadLastProjInfo();
+  void startFileServer();
+  void p_configVantor();
+  void initStack();
+  void stopStack();
+  void watchNetwork(ReachabilityMonitor* network);
+  void networkChanged(bool isReachable);
+  void p_multiScreenSearch();
+  void followListedRenderer(const MXCoreMultiScreenDevice& renderer);
+  void reportIfNew(const MXCoreMultiScreenDevice& renderer);
+
+  void startProjection(const QString& url, const QString& title, double start);
+  void startAccepted(const MXCoreMultiScreenDevice& renderer);
+  void startRejected(int code);
+  void beginPlayEvent();
+
+  void p_startTimer() { positionTimer.start(); }
+  void p_keepConnect();
+  void positionAnswered(int64_t milliseconds);
+  void transportStateAnswered(const QString& transportState);
+  void playingAnswered();
+  void stoppedAnswered();
+  void firstSignOfPlay(const QString& reason);
+  void wirelessPlayerPlayEvent();
+  void wirelessPlayerPauseEvent();
+  void wirelessPlayerStopEvent();
+  void p_sendWirelessPlayerErrorEvent();
+
+  bool delegateAnswers(Message message) const { return delegate && delegate->answers(message); }
+  void sendError(MXCoreWirelessPlayerDelegate::ErrorCode code);
+
+  // A completion for the facade. It does its work on the main thread, and only while no later
+  // projection has begun.
+  template <class... Value>
+  std::function<void(Value...)> onMain(auto work) {
+    return [this, asked = mProjection.load(), work](Value... value) {
+      kit::postToMain([=, this] {
+        if (asked == mProjection) work(value...);
+      });
+    };
+  }
+
+  MultiScreenObject* const player = MultiScreenObject::sharedInstance();
+  kit::SerialQueue multiscreen_queue;  // for the calls that may block
+
+  QTimer mSearchTimer;
+  int32_t remainSearchCount = 0;
+
+  std::atomic<uint64_t> mProjection = 0;  // counts them
+  int32_t curPlayerType = 0;
+  double startPlayPosition = 0;  // milliseconds
+  bool isRetryProj = false;
+  int32_t tpUrlCount = 0;
+  bool isGetSetAVUrlResult = false;
+  bool isUserEverProjectVideo = false;
+  int32_t mStoppedCount = 0;  // answers in a row
+  Clock::time_point lastGetStateTime;
+  Clock::time_point firstPlayingStateTime;
+  std::chrono::seconds projAliveTime{30};
+};
