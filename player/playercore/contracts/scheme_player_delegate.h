@@ -12,7 +12,23 @@ class MXCoreSchemeWirelesslayerDelegate {
  public:
   using Sender = MXCoreSchemePlayerFeature*;
 
+  enum class WirelessEvent {
+    PreparePlay,
+    StartPlay,
+    EndPlay,
+    Stop,
+    UpdateVideoCurrentTime,
+    SeekDone,
+    DeviceUpdate,
+    PausePlay,
+    ContinuePlay,
+    Extend,
+  };
+
   virtual ~MXCoreSchemeWirelesslayerDelegate() = default;
+
+  // An event that is not answered is not sent, and leaves the overlay as it is.
+  virtual bool answers(WirelessEvent) const { return true; }
 
   virtual void schemeWirelessPlayerPreparePlay(Sender) {}
   virtual void schemeWirelessPlayerStartPlay(Sender) {}

@@ -33,6 +33,10 @@ class MXCorePlayer::Notify : public QObject, public MXCoreSchemePlayerDelegate {
   void schemePlayerFailedSwitchVideo(Sender) override;
 
   // These are only passed on.
+  bool answers(WirelessEvent event) const override {
+    return event != WirelessEvent::Stop && event != WirelessEvent::UpdateVideoCurrentTime &&
+           event != WirelessEvent::SeekDone;
+  }
   void schemeWirelessPlayerPreparePlay(Sender) override;
   void schemeWirelessPlayerEndPlay(Sender) override;
   void schemeWirelessPlayerDeviceUpdate(Sender) override;

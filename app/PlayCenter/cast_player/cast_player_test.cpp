@@ -1,0 +1,250 @@
+// The facade with its views, the real engine and stack, and scripted renderers.
+
+#include <gmock/gmock.h>
+
+#include <QUrlQuery>
+
+#include <list>
+
+#include "app/ComponentCenter/controls/image_button.h"
+#include "app/PlayCenter/cast_engine/cast_engine.h"
+#include "app/PlayCenter/cast_player/device_list_view.h"
+#include "app/PlayCenter/cast_player/wireless_player.h"
+#include "multiscreen/dlna/control_point_state.h"
+#include "sdk/support/reachability.h"
+#include "service/local_service.h"
+#include "tests/qt_main/test_window.h"
+#include "tests/renderer/scripted_renderer.h"
+#include "tests/support/temp_folder.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using support::runUntil;
+using support::ScriptedRenderer;
+using Engine = MXCoreMultiScreevIzudirInternal;
+using Overlay = MXCoreWirelessPlayerView;
+
+struct Listener : QObject, MXCoreSchemeWirelesslayerDelegate, MultiScreenDeviceListDelegate {
+  void schemeWirelessPlayerPreparePlay(Sender) override { events += "prepare"; }
+  void schemeWirelessPlayerStartPlay(Sender) override { events += "start"; }
+  void schemeWirelessPlayerEndPlay(Sender) override { events += "end"; }
+  bool multiScreenDeviceSelected(const std::optional<QVariantMap>& device) override {
+    events += device.value()["uuid"].toString();
+    return true;
+  }
+  QStringList events;
+};
+
+bool got(const ScriptedRenderer& renderer, const std::string& action) {
+  return runUntil([&] {
+    return std::ranges::any_of(renderer.actions(), [&](auto& a) { return a.starts_with(action); });
+  });
+}
+
+// The engine outlives a test, and so must its network.
+uint16_t ssdpPort() {
+  static const support::PrivateNetwork network;
+  return network.ssdpPort();
+}
+
+void setConnected(bool connected) {
+  ReachabilityMonitor::sharedManager()->isConnected = [connected] { return connected; };
+  ReachabilityMonitor::sharedManager()->check();
+}
+
+class Cast : public testing::Test {
+ public:
+  Cast() {
+    player.wirelessDelegate = &listener;
+    engine.now = [this] { return Engine::Clock::now() + skipped; };
+    engine.positionTimer.setInterval(1h);
+    EXPECT_TRUE(isListed(tv));
+  }
+  ~Cast() override {
+    engine.deInit();
+    engine.now = Engine::Clock::now;
+  }
+
+  bool isListed(const ScriptedRenderer& renderer) {
+    return runUntil([&] {
+      renderer.announce();
+      return engine.getMultiScreenDevByUuid(renderer.udn().c_str()) != nullptr;
+    });
+  }
+  void cast(const ScriptedRenderer& renderer, double start = 0) {
+    const QVariantMap device{{"type", "dlna"}, {"uuid", renderer.udn().c_str()}, {"name", "TV"}};
+    player.playWithUrl("http://films/1?a&b", device, {{"videoId", "v1"}}, start, 100, nullptr);
+  }
+  void poll() { engine.positionTimer.setInterval(50ms); }
+  // Until the renderer has been heard to play there.
+  void playAt(int seconds) {
+    cast(tv);
+    ASSERT_TRUE(got(tv, "Play"));
+    tv.set("RelTime", "0:00:" + std::to_string(seconds));
+    poll();
+    ASSERT_TRUE(
+        runUntil([&] { return engine.isEverGetPlayingState && player.currentTime() == seconds; }));
+  }
+  bool shows(Overlay::Mode mode) {
+    return runUntil([&] { return player.view()->curViewMode() == mode; });
+  }
+  // Of the events about the cast itself, sorted.
+  QString statistics() const {
+    QStringList names;
+    for (const service::HttpRequest& request : service.requests()) {
+      const QString name = QUrlQuery(QUrl(request.target.c_str())).queryItemValue("url");
+      if (name.startsWith("tp_") && name != "tp_new_dev" && name != "tp_proj_errinfo")
+        names += name.mid(3);
+    }
+    names.sort();
+    return names.join(' ');
+  }
+
+  service::LocalService service;
+  support::ScopedVariable address{"MIRVO_SERVICE", service.baseAddress()};
+  ScriptedRenderer tv{ssdpPort(), "Tom &amp; Jerry"};
+  Engine& engine = (setConnected(true), *Engine::shardeInstance());
+  MXCoreWirelessPlayer player;
+  Listener listener;
+  std::chrono::seconds skipped{0};
+};
+
+const struct Course {
+  const char* name;
+  void (*act)(Cast&);
+  const char* events;
+  Overlay::Mode mode;
+  const char* statistics;
+} kCourses[] = {
+    {"RefusesTheAddress",
+     [](Cast& t) {
+       t.tv.script("SetAVTransportURI", support::soapFault(716));
+       t.cast(t.tv);
+     },
+     "prepare", Overlay::kFailed, "req req_succ"},
+    {"AnswersNonsense",
+     [](Cast& t) {
+       t.tv.script("SetAVTransportURI", {.body = "<<nonsense"});
+       t.cast(t.tv);
+     },
+     "prepare", Overlay::kFailed, "req req_succ"},
+    {"StaysStopped",
+     [](Cast& t) {
+       t.tv.script("Play", support::soapFault(701));
+       t.poll();
+       t.cast(t.tv);
+     },
+     "prepare start", Overlay::kFailed, "req req_succ"},
+    {"StopsHalfWay",
+     [](Cast& t) {
+       t.playAt(94);
+       t.tv.set("TransportState", "STOPPED");
+     },
+     "prepare start", Overlay::kFailed, "req req_succ succ succ_ex succ_play"},
+    {"StopsAtTheEnd",
+     [](Cast& t) {
+       t.playAt(95);
+       t.tv.set("TransportState", "STOPPED");
+     },
+     "prepare start end", Overlay::kCasting, "req req_succ succ succ_ex succ_play"},
+    {"FallsSilent",
+     [](Cast& t) {
+       t.playAt(50);
+       for (auto action : {"GetPositionInfo", "GetTransportInfo"})
+         t.tv.script(action, {.cutHeadAfter = 0});
+       ASSERT_TRUE(runUntil([&] { return t.skipped += 1s, !t.engine.positionTimer.isActive(); }));
+     },
+     "prepare start", Overlay::kFailed, "alive_timeout req req_succ succ succ_ex succ_play"},
+    {"SaysGoodbyeBeforeTheClick",
+     [](Cast& t) {
+       t.tv.server().serve("/description.xml", support::HttpReply{.status = 404});
+       ASSERT_TRUE(runUntil([&] {
+         t.tv.sayByebye();
+         return !t.engine.getMultiScreenDevByUuid(t.tv.udn().c_str());
+       }));
+       t.engine.lastOriUrl = "http://films/before";
+       t.cast(t.tv);
+       EXPECT_TRUE(t.engine.lastOriUrl.isNull()) << "a retry would cast it";
+     },
+     "", Overlay::kFailed, ""},
+};
+
+class ARendererThat : public Cast, public testing::WithParamInterface<Course> {};
+
+void PrintTo(const Course& course, std::ostream* out) { *out << course.name; }
+
+TEST_P(ARendererThat, EndsTheCastAsItShould) {
+  const Course& course = GetParam();
+  course.act(*this);
+  EXPECT_TRUE(runUntil([&] { return listener.events.join(' ') == course.events; }))
+      << listener.events.join(' ').toStdString();
+  EXPECT_TRUE(shows(course.mode));
+  EXPECT_EQ(player.view()->retryButton->isHidden(), course.mode != Overlay::kFailed);
+  EXPECT_TRUE(runUntil([&] { return statistics() == course.statistics; }))
+      << statistics().toStdString();
+}
+
+INSTANTIATE_TEST_SUITE_P(Cast, ARendererThat, testing::ValuesIn(kCourses));
+
+TEST_F(Cast, ALateFaultOfTheRendererBeforeChangesNothing) {
+  ScriptedRenderer slow(ssdpPort());
+  std::atomic<bool> mayAnswer = false;
+  slow.server().serve("/AVTransport/control", [&](const auto&) {
+    for (int waited = 0; !mayAnswer && waited < 3000; ++waited) std::this_thread::sleep_for(10ms);
+    return support::soapFault(716);
+  });
+  ASSERT_TRUE(isListed(slow));
+  cast(slow);
+  cast(tv);
+  EXPECT_TRUE(runUntil([&] { return listener.events.contains("start"); }));
+  mayAnswer = true;
+  // The control point reports the fault after it has completed the request.
+  EXPECT_TRUE(runUntil([&] {
+    return std::ranges::any_of(service.requests(), [](auto& r) {
+      return r.target.find("dlna_error_set_avt") != r.target.npos;
+    });
+  }));
+  EXPECT_EQ(player.view()->curViewMode(), Overlay::kCasting);
+}
+
+TEST_F(Cast, AfterTheNetworkHasReturnedARetryGoesOnAtThePosition) {
+  playAt(42);
+  setConnected(false);
+  EXPECT_TRUE(shows(Overlay::kFailed));
+  ASSERT_TRUE(runUntil([] { return dlna::State().stack == dlna::kStopped; }));
+  setConnected(true);
+  ASSERT_TRUE(isListed(tv));
+  player.view()->retryButton->click();
+  EXPECT_TRUE(got(tv, "Seek InstanceID=0 Unit=REL_TIME Target=00:00:42"));
+  EXPECT_TRUE(shows(Overlay::kCasting));
+
+  player.setVolume(0.35f);
+  EXPECT_TRUE(got(tv, "SetVolume InstanceID=0 Channel=Master DesiredVolume=35"));
+  player.view()->stopButton->click();
+  EXPECT_TRUE(got(tv, "Stop"));
+  EXPECT_FALSE(player.view());
+}
+
+TEST_F(Cast, AnOpenPanelTakesLateArrivalsAndMarksThoseThatLeft) {
+  MultiScreenDeviceListView panel(&listener);
+  std::list<ScriptedRenderer> more;
+  for (int i = 0; i < 6; ++i) ASSERT_TRUE(isListed(more.emplace_back(ssdpPort())));
+  EXPECT_EQ(panel.height(), 429);
+
+  const auto row = [&] {
+    const auto found =
+        std::ranges::find(panel.deviceArr, tv.udn().c_str(), &MVWirelessDevice::uuid);
+    return static_cast<MultiScreeItemView*>(
+        panel.tableView->rowView(found - panel.deviceArr.begin()));
+  };
+  row()->itemButton->click();
+  tv.server().serve("/description.xml", support::HttpReply{.status = 404});
+  ASSERT_TRUE(runUntil([&] { return tv.sayByebye(), row()->devItem->isOffline; }));
+  EXPECT_EQ(row()->itemButton->text(), "Tom & Jerry （不在范围内）");
+  row()->itemButton->click();
+  EXPECT_EQ(listener.events, QStringList{tv.udn().c_str()});
+  EXPECT_TRUE(panel.listTitleView->refreshButton->isHidden()) << "it searches";
+}
+
+}  // namespace
