@@ -17,6 +17,7 @@
 #include "app/MainCenter/prompts/upgrade_window.h"
 #include "app/NUVNotification/commands.h"
 #include "app/NotificationHub/notification_hub.h"
+#include "app/PlayCenter/cast_player/wireless_player.h"
 #include "app/PlayCenter/play_record/play_record_manage.h"
 #include "app/UserCenter/session/gateway_login.h"
 #include "app/UserCenter/session/user_manager.h"
@@ -53,6 +54,7 @@ void shareOnlineConfig() {
       const auto switches = Vantor::getGroupConfigByGroupName(group);
       return switches ? QVariant(*switches) : QVariant();
     };
+    host.makeCastingPlayer = [] { return std::make_shared<MXCoreWirelessPlayer>(); };
   });
 }
 

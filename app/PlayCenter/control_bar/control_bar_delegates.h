@@ -23,7 +23,7 @@ class ControllerBarViewControllerDelegate {
   virtual std::optional<QVariantMap> cbNextPlayParam() = 0;
   virtual PlayerModel* cbPlayerModel() = 0;
   // A cast nears the end of its trial, or with the null text the end of the video.
-  virtual void cbStopWirelessTrialPaly(const QString& /*trialTime*/) {}
+  virtual void cbStopWirelessTrialPaly(const QString& trialTime) = 0;
 
   virtual bool cbShowSubtitlesButton() = 0;
   virtual bool cbSubtitleOn() = 0;

@@ -7,6 +7,7 @@
 #include "app/ComponentCenter/settings/data_manager.h"
 #include "app/ComponentCenter/settings/settings_keys.h"
 #include "app/NUVNotification/commands.h"
+#include "app/PlayCenter/cast_player/wireless_player.h"
 #include "app/PlayCenter/control_bar/control_bar.h"
 #include "app/PlayCenter/manager/play_codes.h"
 #include "app/PlayCenter/play_record/play_record_manage.h"
@@ -107,6 +108,7 @@ void PlayerManager::initData() {
   mControllerVC->playControllerDelegate = this;
   mPlayerMediaListVC->delegate = this;
   mMediaErrorVC->delegate = this;
+  castPlayer()->wirelessDelegate = this;
   setUpOneShot(mPlayOnlineRecordTimer, kRecordIntervalMs, [this] { addPlayonlineRecord(); });
 }
 
@@ -149,6 +151,7 @@ void PlayerManager::stopPlayer() {
     mPlayer->stop();
     writeEndRecord(MVHD_asLongLong(mControllerVC->currentTime()));
     unsetupPlayer();
+    if (mPlayerModel.isWireless) castPlayer()->stop();
     addPlayonlineRecord();
     mPlayOnlineRecordTimer.stop();
     mPlay.hashing.request_stop();
@@ -264,6 +267,10 @@ void PlayerManager::cbPlayNext(bool automatic) {
   stopPlayer();
   std::optional<QVariantMap> next = cbNextPlayParam();
   if (!next) {
+    if (mPlayerModel.isWireless) {
+      wirelessModel(false);
+      castPlayer()->destroPlayerView();
+    }
     mControllerVC->resetController(PlayType::None);
     return showErrorPage(endPlayCode(kEndCompleted, 0, {}, false));
   }

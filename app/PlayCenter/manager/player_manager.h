@@ -7,8 +7,10 @@
 #include "app/PlayCenter/media_list/media_list.h"
 #include "app/PlayCenter/models/player_model.h"
 #include "app/PlayCenter/play_window/window_controller.h"
+#include "player/playercore/contracts/scheme_player_delegate.h"
 #include "player/playerengine/base/configuration.h"
 
+class MXCoreWirelessPlayer;
 struct ViewedPlay;
 
 // Turns play requests into engines, one for each play, and keeps the play window in step with them.
@@ -19,6 +21,7 @@ class PlayerManager : public QObject,
                       public ControllerBarViewControllerDelegate,
                       public PlayerMediaListViewControllerDelegate,
                       public MediaErrorViewControllerDelegate,
+                      public MXCoreSchemeWirelesslayerDelegate,
                       public MXEnginePlayerDelegate,
                       public MXEnginePlayerAdDataSource {
   Q_OBJECT
@@ -27,7 +30,7 @@ class PlayerManager : public QObject,
   using EngineMaker =
       std::function<std::unique_ptr<MXEnginePlayer>(const MXEngineConfigurationItem&)>;
 
-  // Without a maker it takes the real engine.
+  // Without a maker it takes the real engine. The search for renderers begins here too.
   explicit PlayerManager(EngineMaker makeEngine = nullptr);
   ~PlayerManager() override;
 
@@ -59,6 +62,14 @@ class PlayerManager : public QObject,
   void fullScreen();
   void addPlayonlineRecord();
 
+  // Casts the loaded video: one of the service from its play record, a file from its beginning.
+  // Nothing happens when it has no address that a renderer could fetch.
+  void projCurrentVideo(const QVariantMap& deviceInfo);
+  // Either back to the window, or on to the next video.
+  void quitWirelessPlay(bool backToWindow);
+  bool isWirelessPlayReady = false;
+  bool isWirelessPlaying = false;
+
   PlayerWindowController* playerWC() const { return mPlayerWC.get(); }
   // Null between two plays.
   MXEnginePlayer* player() const { return mPlayer.get(); }
@@ -74,6 +85,7 @@ class PlayerManager : public QObject,
   QVariantMap rlReportVideoParam() override;
   void rlUpdateViewSize() override;
   void rlDidSelectedSubtitlePath(const QString& path) override;
+  void rlProjCurrentVideo(const QVariantMap& deviceInfo) override { projCurrentVideo(deviceInfo); }
   QString currentVid() override { return mPlayerModel.upsMediaInfo.encodeid; }
 
   void tbZoomPlay() override { fullScreen(); }
@@ -98,6 +110,7 @@ class PlayerManager : public QObject,
     return mPlayerMediaListVC->nextVideoParam();
   }
   PlayerModel* cbPlayerModel() override { return &mPlayerModel; }
+  void cbStopWirelessTrialPaly(const QString& trialTime) override;
   bool cbShowSubtitlesButton() override { return mPlayerModel.playType == PlayType::LocalFile; }
   bool cbSubtitleOn() override { return mLocal.subtitleOn; }
   QString cbSubtitleName() override;
@@ -108,6 +121,14 @@ class PlayerManager : public QObject,
   void evReplay(const QVariantMap& extra) override { restartPlayer(extra); }
   void evGohome() override;
   void evLogin() override;
+
+  void schemeWirelessPlayerPreparePlay(Sender) override;
+  void schemeWirelessPlayerStartPlay(Sender) override;
+  void schemeWirelessPlayerEndPlay(Sender) override { cbStopWirelessTrialPaly({}); }
+  void schemeWirelessPlayerStop(Sender, uint64_t errorCode, const QVariantList& extraInfo) override;
+  void schemeWirelessPlayerUpdateVideoCurrentTime(Sender, double time) override;
+  void schemeWirelessPlayerPausePlay(Sender) override;
+  void schemeWirelessPlayerContinuePlay(Sender) override;
 
   // What an engine other than the current one tells is dropped.
   void enginePlayerPlayerStateSwitchTo(MXEnginePlayer* engine, const QString& to,
@@ -171,6 +192,15 @@ class PlayerManager : public QObject,
   void restoreSubtitleOffset();
   QString localPlayFileTitle() const;
 
+  // player_manager_casting.cpp
+  static MXCoreWirelessPlayer* castPlayer();
+  void recastIfCasting();
+  QString offerLocalFile() const;
+  double getCurrentProjPlayTime() const;
+  void pauseBeneathCast();
+  void wirelessModel(bool casting);
+  void startLocalPlayAfterWirelessPlay();
+
   // player_manager_events.cpp
   void playDidStop(const QString& from, const QVariantMap& userInfo);
   void playDidFail(const OPError& error);
@@ -193,6 +223,8 @@ class PlayerManager : public QObject,
   void startRender(const QSizeF& videoSize);
   // From 0 to 100. Without a saved one, the usual one is saved.
   static int savedVolume();
+  // From 0 to 1, as the players take it.
+  static float levelOf(int volume);
   void updateTime(double time);
   void updateCacheTime(double fraction);
   void updateDuration(double duration);
@@ -224,6 +256,7 @@ class PlayerManager : public QObject,
   std::unique_ptr<MXEnginePlayer> mPlayer;
   Play mPlay;
   LocalPlay mLocal;
+  bool mCastHasEnded = false;
   QString mLUCSessionID;
   QTimer mPlayOnlineRecordTimer;
 };

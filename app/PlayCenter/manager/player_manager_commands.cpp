@@ -4,6 +4,7 @@
 #include "app/ComponentCenter/settings/data_manager.h"
 #include "app/ComponentCenter/settings/settings_keys.h"
 #include "app/NUVNotification/commands.h"
+#include "app/PlayCenter/cast_player/wireless_player.h"
 #include "app/PlayCenter/control_bar/control_bar.h"
 #include "app/PlayCenter/manager/player_manager.h"
 #include "app/PlayCenter/play_record/play_log_items.h"
@@ -40,29 +41,46 @@ SwitchNotice languageNotice(const QString& code) {
 
 void PlayerManager::pausePlayer() {
   logCommand(__func__);
-  if (mPlayer) mPlayer->pause();
+  if (mPlayerModel.isWireless) {
+    castPlayer()->pause();
+    updatePlayState(PlayState::Paused);
+  } else if (mPlayer) {
+    mPlayer->pause();
+  }
   addPlayonlineRecord();
 }
 
 void PlayerManager::resumePlayer() {
   logCommand(__func__);
-  if (mPlayer) mPlayer->play();
+  if (mPlayerModel.isWireless) {
+    castPlayer()->play();
+    updatePlayState(PlayState::Playing);
+  } else if (mPlayer) {
+    mPlayer->play();
+  }
 }
 
 void PlayerManager::seekPlayer(int seconds) {
   logCommand(__func__);
-  if (mPlayer) mPlayer->seekToTime(seconds);
-  // A seek beyond the trial may have ended the play.
-  if (mPlayer && mPlayer->isPausing()) mPlayer->play();
+  if (mPlayerModel.isWireless) {
+    castPlayer()->seekToTime(seconds);
+  } else if (mPlayer) {
+    mPlayer->seekToTime(seconds);
+    // A seek beyond the trial may have ended the play.
+    if (mPlayer && mPlayer->isPausing()) mPlayer->play();
+  }
   addPlayonlineRecord();
 }
 
 void PlayerManager::volumeChange(int volume) {
   logCommand(__func__);
-  if (mPlayer) mPlayer->setVolume(float(volume) / kFullVolume);
+  if (mPlayerModel.isWireless) castPlayer()->setVolume(levelOf(volume));
+  if (mPlayer) mPlayer->setVolume(levelOf(volume));
   saveVolume(volume);
   mControllerVC->updateVolume(volume);
 }
+
+float PlayerManager::levelOf(int volume) { return float(volume) / kFullVolume; }
 
 int PlayerManager::savedVolume() {
   const QVariant saved =
@@ -86,11 +104,13 @@ void PlayerManager::switchLang(const QString& name) {
     mPlayer->setLangcode(code);
   }
   if (mPlayer) prasePlaylist(playInformation());
+  recastIfCasting();
 }
 
 void PlayerManager::switchResolution(const QString& quality) {
   logCommand(__func__);
   if (mPlayer && !quality.isNull()) mPlayer->setQuality(quality);
+  recastIfCasting();
 }
 
 void PlayerManager::fullScreen() {
@@ -136,6 +156,8 @@ void PlayerManager::updateDuration(double duration) {
 }
 
 void PlayerManager::updatePlayState(PlayState state) {
+  // During a cast the engine pauses too, and that is not what the bar shows.
+  if (mPlayerModel.isWireless && state == PlayState::Paused && !castPlayer()->isPausing()) return;
   mRootLayerVC->updateState(state);
   mControllerVC->updateState(state);
 }

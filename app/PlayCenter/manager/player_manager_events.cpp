@@ -140,7 +140,7 @@ void PlayerManager::enginePlayerPlaybackStateSwitchTo(MXEnginePlayer* engine, co
 
 void PlayerManager::enginePlayerCurrentTime(MXEnginePlayer* engine, double time, double) {
   const auto update = [this, time, sender = QPointer(engine)] {
-    if (sender && sender == player()) updateTime(time);
+    if (sender && sender == player() && !mPlayerModel.isWireless) updateTime(time);
   };
   QMetaObject::invokeMethod(this, update, Qt::QueuedConnection);
 }
@@ -229,6 +229,8 @@ void PlayerManager::loadEpisodeList() {
 }
 
 void PlayerManager::updateOnlinePlayInfoFinish() {
+  if (mPlayerModel.isWireless) mPlayer->pause();
+  recastIfCasting();
   mPlay.waitFirstUpdateTime = true;
   mPlay.lastUpdateTime = 0;
 }

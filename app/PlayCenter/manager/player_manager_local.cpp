@@ -97,6 +97,7 @@ void PlayerManager::openLocal(const QVariantMap& request) {
   logPlay(
       "=>PlayerManager playitem:" +
       QStringList{UrlEncode::encodeString(toString(item)), versions(), toString(extra)}.join(','));
+  recastIfCasting();
   hashInBackground(path, mPlay.hashing.get_token(), logPlay);
 }
 

@@ -11,6 +11,7 @@
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/DB/realm_fetcher.h"
 #include "app/NUVNotification/commands.h"
+#include "app/PlayCenter/cast_player/wireless_player.h"
 #include "app/PlayCenter/control_bar/control_bar.h"
 #include "app/PlayCenter/manager/local_file_helper.h"
 #include "app/PlayCenter/manager/player_manager.h"
@@ -22,6 +23,7 @@
 #include "player/playerengine/engine/engine_player.h"
 #include "sdk/kit/notifications.h"
 #include "service/local_service.h"
+#include "tests/renderer/scripted_renderer.h"
 #include "tests/support/media_file.h"
 #include "tests/support/temp_folder.h"
 
@@ -79,6 +81,7 @@ class Watching : public testing::Test {
 
   service::LocalService service;
   support::ScopedVariable address{"MIRVO_SERVICE", service.baseAddress()};
+  const support::PrivateNetwork network;
   PlayerManager manager;
   ControllerBarViewController* const bar = manager.playerWC()->playerControllerBarController();
   MediaErrorViewController* const page = manager.playerWC()->playerErrorViewController();
@@ -94,6 +97,33 @@ TEST_F(Watching, AShowPlaysOnToItsEndPage) {
   EXPECT_TRUE(eventually([&] { return page->endView->isVisible(); }));
   EXPECT_FALSE(manager.player());
   EXPECT_LT(startOf(episode(kShortShow, 3)), 15) << "a finished video starts anew";
+}
+
+TEST_F(Watching, ACastGoesOnWhereTheWindowWasAndFollowsTheShow) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  const auto sent = [&](const std::string& start) {
+    return std::ranges::count_if(tv.actions(), [&](auto& a) { return a.starts_with(start); });
+  };
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  ASSERT_TRUE(open(episode(kShortShow, 1)));
+  ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
+  seekTo(20);
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  EXPECT_TRUE(cast->view()->isVisible());
+  ASSERT_TRUE(eventually([&] { return sent("Seek InstanceID=0 Unit=REL_TIME Target=00:00:2"); }));
+  EXPECT_TRUE(manager.player()->isPausing());
+
+  tv.set("RelTime", "0:00:39");
+  ASSERT_TRUE(eventually([&] { return sent("SetAVTransportURI") == 2; }));
+  tv.set("RelTime", "0:00:15");
+  ASSERT_TRUE(eventually([&] { return bar->currentTime() == 15; }));
+  EXPECT_EQ(manager.currentVid(), episode(kShortShow, 2));
+  EXPECT_EQ(bar->playState(), PlayState::Playing);
+  EXPECT_EQ(sent("SetAVTransportURI"), 2);
+
+  cast->view()->stopButton->click();
+  EXPECT_TRUE(eventually([&] { return sent("Stop") == 1 && bar->currentTime() > 15; }));
 }
 
 TEST_F(Watching, AFailedStartKeepsThePositionAndItsRetryPlays) {

@@ -26,6 +26,7 @@ class Listener : public QObject,
   QVariantMap rlReportVideoParam() override { return {}; }
   QString rlShareVideoParam() override { return {}; }
   void rlUpdateViewSize() override {}
+  void rlProjCurrentVideo(const QVariantMap&) override {}
   void rlDidSelectedSubtitlePath(const QString&) override {}
   QString currentVid() override { return {}; }
   void progressSeekToDouble(double fraction) override {

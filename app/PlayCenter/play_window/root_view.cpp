@@ -109,6 +109,7 @@ void RootLayerViewController::unSetupPlayView() {
 }
 
 void RootLayerViewController::resizeEvent(QResizeEvent*) {
+  centreDeviceList();
   if (delegate) delegate->rlUpdateViewSize();
 }
 
@@ -119,6 +120,7 @@ void RootLayerViewController::showStartPlayView() {
 
 void RootLayerViewController::resetController() {
   clearBarrage();
+  dropDeviceList();
   mReportVideoVC->hide();
 }
 
@@ -157,11 +159,6 @@ void RootLayerViewController::showErrorPage(const OPError& error, const QString&
   mPlayErrorVC->showErrorView(error, vid);
   mPlayStartVC->hide();
   endLoading();
-}
-
-void RootLayerViewController::wirelessModel(bool casting) {
-  mWirelessMode = casting;
-  showControlViews();
 }
 
 PlayState RootLayerViewController::controlBarPlayState() const {

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "app/PlayCenter/barrage_player/send_view.h"
+#include "app/PlayCenter/cast_player/device_list_delegates.h"
 #include "app/PlayCenter/control_bar/control_bar_delegates.h"
 #include "app/PlayCenter/models/play_request.h"
 #include "app/PlayCenter/play_window/title_bar.h"
@@ -17,6 +18,7 @@ class LoadingView;
 class MVBarrageManager;
 class MediaErrorViewController;
 class MediaStartViewController;
+class MultiScreenDeviceListView;
 class PlayerMediaListViewController;
 class ReportVideoViewController;
 struct OPError;
@@ -41,6 +43,7 @@ class RootLayerViewControllerDelegate {
   virtual void rlUpdateViewSize() = 0;
   // A plain path, or an encoded "file://" address.
   virtual void rlDidSelectedSubtitlePath(const QString& path) = 0;
+  virtual void rlProjCurrentVideo(const QVariantMap& deviceInfo) = 0;
   virtual QString currentVid() = 0;
 
  protected:
@@ -53,6 +56,7 @@ class RootLayerViewController : public QWidget,
                                 public TitleViewViewDelegate,
                                 public ControllerBarViewDelegate,
                                 public BarrageSendViewDelegate,
+                                public MultiScreenDeviceListDelegate,
                                 public PlayerWindowDragDelegate {
  public:
   explicit RootLayerViewController(QWidget* parent = nullptr);
@@ -92,6 +96,9 @@ class RootLayerViewController : public QWidget,
   void BSEnter();
   void sendBarrage(const QString& text, qint64 pos, qint64 color) override;
 
+  void titleViewTvVideo() override;
+  bool titleViewTvViewShow() override;
+  bool multiScreenDeviceSelected(const std::optional<QVariantMap>& deviceInfo) override;
   void showPlayeMediaList() override;
   void showBarrage(bool on) override { showBarrageView(on); }
   void showBarrageSendView() override { barrageSendView(); }
@@ -142,6 +149,11 @@ class RootLayerViewController : public QWidget,
   void enableControlDM();
   void disableControlDM();
 
+  // root_view_casting.cpp
+  void centreDeviceList();
+  void dropDeviceList();
+  void showCastingOverlay();
+
   // root_view_input.cpp
   void setUpInput();
   bool monitor(QEvent& event);
@@ -175,6 +187,7 @@ class RootLayerViewController : public QWidget,
   PlayerMediaListViewController* const mPlayerMediaListVC;
   ReportVideoViewController* const mReportVideoVC;
   QPointer<QWidget> mPlayView;
+  MultiScreenDeviceListView* mDeviceListView = nullptr;  // made anew for each use
 
   std::unique_ptr<MVBarrageManager> mBarrageManager;
   QPointer<BarrageSendViewController> mBsVC;

@@ -211,7 +211,8 @@ bool RootLayerViewController::escape() {
     BSHide(true);
     return true;
   }
-  bool closed = false;
+  bool closed = titleViewTvViewShow();
+  dropDeviceList();
   for (QWidget* overlay : std::initializer_list<QWidget*>{mPlayerMediaListVC, mReportVideoVC}) {
     closed |= !overlay->isHidden();
     overlay->hide();

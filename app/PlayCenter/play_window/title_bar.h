@@ -30,8 +30,8 @@ class TitleViewControllerDelegate {
 class TitleViewViewDelegate {
  public:
   // Shows or hides the list of cast devices.
-  virtual void titleViewTvVideo() {}
-  virtual bool titleViewTvViewShow() { return false; }
+  virtual void titleViewTvVideo() = 0;
+  virtual bool titleViewTvViewShow() = 0;
 
  protected:
   ~TitleViewViewDelegate() = default;

@@ -1,0 +1,120 @@
+// Casting the loaded video, following the cast, and going on in the window after it.
+
+#include <QUrl>
+
+#include "app/NUVNotification/commands.h"
+#include "app/PlayCenter/cast_player/wireless_player.h"
+#include "app/PlayCenter/control_bar/control_bar.h"
+#include "app/PlayCenter/manager/local_file_helper.h"
+#include "app/PlayCenter/manager/player_manager.h"
+#include "app/PlayCenter/play_record/play_record_manage.h"
+#include "player/playerengine/engine/engine_player.h"
+#include "sdk/values/safe_value.h"
+
+MXCoreWirelessPlayer* PlayerManager::castPlayer() { return MXCoreWirelessPlayer::shardeInstance(); }
+
+void PlayerManager::projCurrentVideo(const QVariantMap& deviceInfo) {
+  double end = mPlayerModel.upsMediaInfo.duration;
+  QString url;
+  if (mPlayerModel.isOnlinePlayType()) {
+    const QVariantMap stream =
+        mPlayerModel.getProjVideoStream(mPlayerModel.currentQuality, mPlayerModel.currentLang());
+    url = MVHD_stringValueForKey(stream, "m3u8_url");
+    end = MVHD_floatValueForKey(stream, "milliseconds_video") / kMillisecondsPerSecond;
+    updateDuration(end);
+  } else {
+    url = offerLocalFile();
+  }
+  if (url.isEmpty()) return;
+
+  addPlayonlineRecord();  // it may be a minute behind the picture
+  castPlayer()->playWithUrl(url, deviceInfo,
+                            {{"videoId", presentText(mPlayerModel.upsMediaInfo.encodeid)}},
+                            getCurrentProjPlayTime(), end, nullptr);
+  // A cast that was refused has told nothing, but its overlay hides the picture all the same.
+  pauseBeneathCast();
+  wirelessModel(true);
+}
+
+void PlayerManager::recastIfCasting() {
+  if (mPlayerModel.isWireless) projCurrentVideo(castPlayer()->currentPlayDeviceInfo());
+}
+
+QString PlayerManager::offerLocalFile() const {
+  const QString path = MVHD_stringValueForKey(mPlayerModel.playParam, command_keys::kFilepath);
+  if (path.isNull()) return {};
+  const bool isAddress = path.startsWith(kFileScheme);
+  return castPlayer()->getHttpFileUrl(
+      isAddress ? QUrl::fromPercentEncoding(path.mid(qstrlen(kFileScheme)).toUtf8()) : path);
+}
+
+double PlayerManager::getCurrentProjPlayTime() const {
+  if (!mPlayerModel.isOnlinePlayType()) return 0;
+  const auto record =
+      PlayRecordManage::sharedInstance()->playlogItemWithVid(mPlayerModel.encodevid());
+  return record ? double(record->resumePoint()) : 0;
+}
+
+// Not by pausePlayer, which during a cast would pause the renderer.
+void PlayerManager::pauseBeneathCast() {
+  const QString state = playbackStates();
+  if (state == kPlaybackStatePlaying || state == kPlaybackStateLoadingNextPlay) mPlayer->pause();
+}
+
+void PlayerManager::wirelessModel(bool casting) {
+  mPlayerModel.isWireless = casting;
+  mRootLayerVC->wirelessModel(casting);
+  mTitleVC->wirelessModel(casting);
+  mControllerVC->wirelessModel(casting);
+}
+
+void PlayerManager::schemeWirelessPlayerPreparePlay(Sender) {
+  pauseBeneathCast();
+  isWirelessPlayReady = true;
+  mCastHasEnded = false;
+  wirelessModel(true);
+}
+
+void PlayerManager::schemeWirelessPlayerStartPlay(Sender) {
+  castPlayer()->setVolume(levelOf(savedVolume()));
+}
+
+void PlayerManager::schemeWirelessPlayerUpdateVideoCurrentTime(Sender, double time) {
+  if (mPlayerModel.isWireless) updateTime(time);
+}
+
+void PlayerManager::schemeWirelessPlayerPausePlay(Sender) {
+  if (mPlayerModel.isWireless) updatePlayState(PlayState::Paused);
+}
+
+void PlayerManager::schemeWirelessPlayerContinuePlay(Sender) {
+  if (mPlayerModel.isWireless) updatePlayState(PlayState::Playing);
+}
+
+void PlayerManager::schemeWirelessPlayerStop(Sender, uint64_t, const QVariantList&) {
+  isWirelessPlaying = false;
+  addPlayonlineRecord();
+  wirelessModel(false);
+  startLocalPlayAfterWirelessPlay();
+}
+
+// The bar and the renderer may both tell of the end.
+void PlayerManager::cbStopWirelessTrialPaly(const QString& trialTime) {
+  if (!mPlayerModel.isWireless || std::exchange(mCastHasEnded, true)) return;
+  addPlayonlineRecord();
+  quitWirelessPlay(!trialTime.isNull());
+}
+
+void PlayerManager::quitWirelessPlay(bool backToWindow) {
+  if (!backToWindow) return endByMultiScreen();
+  castPlayer()->stopEx(true);
+  wirelessModel(false);
+  if (QWidget* overlay = castPlayer()->view()) overlay->hide();
+  startLocalPlayAfterWirelessPlay();
+}
+
+void PlayerManager::startLocalPlayAfterWirelessPlay() {
+  const int position = MVHD_asInt(getCurrentProjPlayTime());
+  resumePlayer();
+  seekPlayer(position);
+}
