@@ -22,3 +22,14 @@ make_film() {
   ffmpeg -v error -f lavfi -i testsrc2=s="$3":r=25 -f lavfi -i sine=r=48000 -t "$2" \
     -c:v libx264 -preset veryfast -g 25 -pix_fmt yuv420p -c:a aac -ac 2 "$1"
 }
+
+finds() { window=$(xdotool search --onlyvisible --name "$1" 2>/dev/null); }
+use_window() { eventually "no window $1" finds "$1"; }
+
+# click X Y [OPTION...]: negative numbers count from the right and the bottom.
+click() {
+  local WINDOW X Y WIDTH HEIGHT SCREEN
+  eval "$(xdotool getwindowgeometry --shell "$window")"
+  xdotool mousemove --window "$window" $(((WIDTH + $1) % WIDTH)) $(((HEIGHT + $2) % HEIGHT)) \
+    mousemove_relative 1 0 sleep 0.3 click "${@:3}" 1 sleep 0.5
+}
