@@ -71,6 +71,7 @@ class Playback : public QObject, public RootLayerViewControllerDelegate {
   QVariantMap rlReportVideoParam() override { return {}; }
   QString rlShareVideoParam() override { return {}; }
   void rlUpdateViewSize() override {}
+  void rlProjCurrentVideo(const QVariantMap&) override {}
   void rlDidSelectedSubtitlePath(const QString&) override {}
   QString currentVid() override { return "film"; }
 

@@ -1,5 +1,6 @@
 // The list of renderers and the casting overlay.
 
+#include "app/PlayCenter/barrage_player/barrage_manager.h"
 #include "app/PlayCenter/cast_player/device_list_view.h"
 #include "app/PlayCenter/cast_player/wireless_player.h"
 #include "app/PlayCenter/error_page/error_page.h"
@@ -54,5 +55,6 @@ void RootLayerViewController::showCastingOverlay() {
   mPins->pin(overlay).fill();
   overlay->setGeometry(rect());
   overlay->stackUnder(mPlayErrorVC);
+  if (isDisplayDM()) mBarrageManager->barrageDisplayView()->stackUnder(overlay);
   overlay->show();
 }
