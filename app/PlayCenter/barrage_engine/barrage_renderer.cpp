@@ -4,6 +4,8 @@
 
 namespace {
 
+constexpr size_t kCrowd = 20;
+
 BarrageInstant now() { return BarrageInstant::clock::now(); }
 
 }  // namespace
@@ -86,6 +88,8 @@ int BarrageRenderer::spritesNumberWithName(const QString& name) const {
 void BarrageRenderer::update() {
   if (!mCanvas) return stop();
   mDispatcher->dispatchSprites();
+  // One rectangle is cheaper to repaint than the ragged region of many moves.
+  if (!mPausedTime && mDispatcher->activeSprites().size() >= kCrowd) mCanvas->update();
   for (const auto& sprite : mDispatcher->activeSprites()) sprite->updateWithTime(mTime);
 }
 

@@ -24,12 +24,17 @@ QFont fontOf(const BarrageTextProtocol& attributes, bool boldByDefault) {
   return font;
 }
 
+QPixmap clearPicture(const QSizeF& size) {
+  QPixmap picture((size * qApp->devicePixelRatio()).toSize());
+  picture.setDevicePixelRatio(qApp->devicePixelRatio());
+  picture.fill(Qt::transparent);
+  return picture;
+}
+
 QPixmap pictureOf(const AttributedString& text, const BarrageTextProtocol& shadow) {
   const QSizeF natural = sizeWithFont(text.string, text.font);
   const QRectF frame(0, 0, qCeil(natural.width()) + 2 * kSidePadding, qCeil(natural.height()));
-  QPixmap picture((frame.size() * qApp->devicePixelRatio()).toSize());
-  picture.setDevicePixelRatio(qApp->devicePixelRatio());
-  picture.fill(Qt::transparent);
+  QPixmap picture = clearPicture(frame.size());
 
   QPainter painter(&picture);
   painter.setFont(text.font);
@@ -60,17 +65,20 @@ BarrageSpriteView::BarrageSpriteView(const BarrageTextProtocol& attributes, bool
       mPicture(pictureOf(mText, attributes)) {}
 
 void BarrageSpriteView::paintEvent(QPaintEvent*) {
-  QPainter painter(this);
-  if (cornerRadius > 0) {
-    QPainterPath outline;
-    outline.addRoundedRect(rect(), cornerRadius, cornerRadius);
-    painter.setClipPath(outline);
-  }
+  if (mLook.isNull()) mLook = drawLook();
+  QPainter(this).drawPixmap(0, 0, mLook);
+}
+
+QPixmap BarrageSpriteView::drawLook() const {
+  QPixmap look = clearPicture(size());
+  QPainter painter(&look);
+  painter.setRenderHint(QPainter::Antialiasing);
+  QPainterPath outline;
+  outline.addRoundedRect(rect(), cornerRadius, cornerRadius);
+  painter.setClipPath(outline);
   painter.drawPixmap((width() - sizeHint().width()) / 2, (height() - sizeHint().height()) / 2,
                      mPicture);
-  if (!borderColor.isValid()) return;
-  painter.setRenderHint(QPainter::Antialiasing);
-  painter.setPen(borderColor);
-  painter.drawRoundedRect(QRectF(rect()).adjusted(0.5, 0.5, -0.5, -0.5), cornerRadius,
-                          cornerRadius);
+  // The clip leaves the inner half of the line.
+  if (borderColor.isValid()) painter.strokePath(outline, QPen(borderColor, 2));
+  return look;
 }

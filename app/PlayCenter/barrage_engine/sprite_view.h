@@ -39,6 +39,7 @@ class BarrageSpriteView : public QWidget {
   QString text() const { return mText.string; }
   QColor textColor() const { return mText.textColor; }
 
+  // These, and the size, are settled before it is first shown.
   qreal cornerRadius = 0;
   QColor borderColor;  // invalid for no border
 
@@ -46,8 +47,11 @@ class BarrageSpriteView : public QWidget {
   void paintEvent(QPaintEvent* event) override;
 
  private:
+  QPixmap drawLook() const;
+
   AttributedString mText;
   QPixmap mPicture;
+  QPixmap mLook;  // the picture with its corners and border
 };
 
 // The transparent band that the sprites move in. The mouse passes through it.
