@@ -101,9 +101,10 @@ http::Request KgateService::httpRequestOf(const KgateExtRequest& request) const 
   result.headers.insert({{"x-appkey", config.appkey},
                          {"x-t", QString::number(QDateTime::currentSecsSinceEpoch())},
                          {"x-ztdid", ZTDevice::ztdid()}});
-  if (mLoginModule && mLoginModule->isValidLogin() && IsSafeForTokens(result.url.toStdString())) {
-    result.headers.insert("x-sid", mLoginModule->currentSession().value("sid").toString());
-  }
+  // The service judges the session: the application's module never calls a login valid.
+  const QString sid = mLoginModule ? mLoginModule->currentSession().value("sid").toString() : "";
+  if (!sid.isEmpty() && IsSafeForTokens(result.url.toStdString()))
+    result.headers.insert("x-sid", sid);
   return result;
 }
 

@@ -47,7 +47,7 @@ class LoginProtocol {
   virtual ~LoginProtocol() = default;
 
   virtual bool isValidLogin() const = 0;
-  // Its "sid" goes out with each call while the login is valid.
+  // Its "sid" goes out with each call, unless it is empty.
   virtual QVariantMap currentSession() const = 0;
 
   using CompletionHandler = std::function<void(bool succeeded, const QVariantMap& session)>;

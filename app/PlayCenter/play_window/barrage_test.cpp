@@ -13,6 +13,7 @@
 #include "app/PlayCenter/barrage_engine/sprite_view.h"
 #include "app/PlayCenter/control_bar/control_bar.h"
 #include "app/PlayCenter/play_window/root_view.h"
+#include "app/UserCenter/session/gateway_login.h"
 #include "app/UserCenter/session/user_manager.h"
 #include "common/osal/service_settings.h"
 #include "service/interface.h"
@@ -189,7 +190,9 @@ TEST_F(Comments, ASentOneIsSignedAndEchoedAndARefusalIsTold) {
   root.showBarrageSendView();
   type("hello");
   EXPECT_EQ(nextAlert(), "亲~请先登录后发送弹幕哦");
+  KgateService::getInstance()->installCustomLoginModule(KGateLogin::sharedInstantce());
   UserManager::sharedInstance()->is_login = true;
+  UserManager::sharedInstance()->user_info.stoken = "session";
   type(" \t ");
   EXPECT_EQ(nextAlert(), "亲~请先添加弹幕内容");
   type(QString(41, 'x'));
@@ -206,6 +209,7 @@ TEST_F(Comments, ASentOneIsSignedAndEchoedAndARefusalIsTold) {
   EXPECT_EQ(BarrageSendView().colorValue(), 0xFFB59143) << "the choice is kept";
 
   ASSERT_EQ(service.requests(kSend).size(), 1u);
+  EXPECT_EQ(service.requests(kSend)[0].headers["x-sid"], "session");
   const QVariantMap data =
       mapOf(service::parseQuery(service.requests(kSend)[0].body, true)["data"].c_str());
   const std::string signedText =
