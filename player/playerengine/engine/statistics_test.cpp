@@ -3,6 +3,7 @@
 #include <QElapsedTimer>
 #include <QUuid>
 
+#include "common/osal/clock_time.h"
 #include "common/osal/product_folders.h"
 #include "common/osal/whole_file.h"
 #include "player/playerengine/engine/test_engine.h"
@@ -30,11 +31,11 @@ TEST_F(Statistics, APlayWithAStallAndAPauseHasTrueFigures) {
       QString(ReadWholeFile(made)->c_str()).split('\n').filter(".ts")[4].toStdString();
   const auto folder =
       std::filesystem::path(QUrl(playlist[0]->url).path().toStdString()).parent_path();
-  const auto due = std::chrono::steady_clock::now() + 7s;
+  // From its first request on, however often the cache asks.
+  const auto due = std::make_shared<int64_t>();
   server.serve(folder / held.filename(), [held, due](const HttpRequest&) {
-    const auto left =
-        std::chrono::ceil<std::chrono::milliseconds>(due - std::chrono::steady_clock::now());
-    return HttpReply{.file = held, .delay = std::max(left, 0ms)};
+    if (*due == 0) *due = SteadyMs() + 9000;
+    return HttpReply{.file = held, .delay = std::max((*due - SteadyMs()) * 1ms, 0ms)};
   });
   answer({{"film", dataWith({hlsStream(playlist)})}});
 
