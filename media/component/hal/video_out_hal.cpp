@@ -7,6 +7,7 @@ extern "C" {
 #include <algorithm>
 #include <optional>
 
+#include "common/osal/clock_time.h"
 #include "common/osal/zud_log.h"
 #include "media/platform/pixel_buffer.h"
 
@@ -122,6 +123,23 @@ int32_t CSDLVideoOutHAL::OpenDevice(const VideoTrackInfo* description) {
 int32_t CSDLVideoOutHAL::OutputBuffer(CGBuffer& buffer) {
   const Renderer renderer = GetRenderer();
   if (!mbOpened || !renderer.callback) return ME_FAILED;
+  const int64_t startUs = SteadyUs();
+  if (const int32_t error = Show(renderer, buffer)) return error;
+  const std::scoped_lock lock(mLock);
+  ++mRenderedFrames;
+  mRenderUs += SteadyUs() - startUs;
+  return ME_OK;
+}
+
+int32_t CSDLVideoOutHAL::GetHalParam(HalParamKind kind, HalParam* param) {
+  if (kind != HAL_PARAM_VIDEO_RENDER) return ME_FAILED;
+  const std::scoped_lock lock(mLock);
+  param->renderedFrames = mRenderedFrames;
+  param->averageRenderCost = static_cast<float>(mRenderUs) / 1000 / std::max(mRenderedFrames, 1);
+  return ME_OK;
+}
+
+int32_t CSDLVideoOutHAL::Show(const Renderer& renderer, CGBuffer& buffer) {
   switch (buffer.GetDataType()) {
     case ETYPE_BUFFER_DATA_FFMPEGFRM:
       return ShowSoftwareFrame(renderer, buffer);

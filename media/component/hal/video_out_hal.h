@@ -27,6 +27,8 @@ class CSDLVideoOutHAL : public CHAL, public IVideoOutputHAL {
   int32_t Flush() override { return RequireOpen(); }
 
   int64_t GetLatency() override;
+  // The cost is in milliseconds.
+  int32_t GetHalParam(HalParamKind kind, HalParam* param) override;
   int32_t AvoidDeviceDelay() override { return ME_OK; }
   int32_t ShowOverlay(int32_t layer, std::vector<uint8_t> pixels, float width,
                       float height) override;
@@ -45,6 +47,7 @@ class CSDLVideoOutHAL : public CHAL, public IVideoOutputHAL {
   int32_t RequireOpen() const { return mbOpened ? ME_OK : ME_FAILED; }
   Renderer GetRenderer() const;
   DisplaySize GetOpenedSize() const;
+  int32_t Show(const Renderer& renderer, CGBuffer& buffer);
   int32_t ShowSoftwareFrame(const Renderer& renderer, CGBuffer& buffer);
   static int32_t ShowHardwareFrame(const Renderer& renderer, CGBuffer& buffer);
   int32_t CheckMemoryPicture(const CGBuffer& buffer) const;
@@ -52,6 +55,8 @@ class CSDLVideoOutHAL : public CHAL, public IVideoOutputHAL {
   mutable CMutex mLock;  // guards the rest
   Renderer mRenderer;
   DisplaySize mOpenedSize;
+  int32_t mRenderedFrames = 0;
+  int64_t mRenderUs = 0;
   CSharedMemoryBuffer mSharedMemory;
   vizudirFrame mFrame;
   std::unique_ptr<FramePacker> mpPacker;  // whoever shows a frame takes it out for that time

@@ -83,6 +83,9 @@ TEST_F(VideoOut, HandsOnPlanarPicturesWhateverSizeAndFormatComes) {
     EXPECT_EQ(std::tuple(shown.width, shown.height, shown.timeMs),
               std::tuple(c.width, c.height, 40));
   }
+  HalParam counts;
+  EXPECT_EQ(hal->GetHalParam(HAL_PARAM_VIDEO_RENDER, &counts), ME_OK);
+  EXPECT_EQ(counts.renderedFrames, std::ssize(cases));
 }
 
 TEST_F(VideoOut, CopiesNothingForARendererThatReadsPlanes) {
