@@ -249,6 +249,14 @@ TEST_F(Session, LetsNeitherASwitchNorABreakPlayOverAPreAd) {
   EXPECT_TRUE(heard->await(1021));
 }
 
+TEST_F(Session, TellsPositionsAgainWhenALoopBeginsWithoutLoading) {
+  play(kMovie);
+  core->report(0, TYPE_MSG_PLAYBACK_LOOP_COMPLETE);
+  core->report(0, TYPE_MSG_BEGIN_PLAYBACK);
+  ASSERT_TRUE(heard->await(3200));
+  EXPECT_TRUE(positionsGoOn("movie"));
+}
+
 TEST_F(Session, ReportsAMovieThatEndsFarTooEarlyAsAnError) {
   play(kMovie);
   core->moveTo(0, 30'000);

@@ -37,6 +37,8 @@ int MirvoPlayer::zudMsgProcess(Para& para) {
     case TYPE_MSG_BEGIN_PLAYBACK:
       logTagged("MirvoPlayer::zudMsgProcess, what = TYPE_MSG_BEGIN_PLAYBACK, id(%d), mState(%d)",
                 id, mState);
+      // A round that needs no loading brings no end of one.
+      if (mState == MIRVOPLAYER_STATE_LOOP_PENDING) mState = MIRVOPLAYER_STATE_PLAYING;
       if (!isSeeking()) break;
       logTagged("send seek complete when TYPE_MSG_BEGIN_PLAYBACK recieved, id(%d), mState(%d)", id,
                 mState);
