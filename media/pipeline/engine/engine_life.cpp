@@ -99,7 +99,7 @@ int32_t CActivePlaybackEngine::SetConfigure(const sp<AMessage>& config) {
   ZudLogPrint(LOG_INFO, kEngineTag, "From config loopcount:%d",
               FindInt32(*config, "looptimes").value_or(0));
 
-  if (double speed = 0; config->findDouble("audio speed", &speed)) {
+  if (double speed = 0; config->findDouble("audio speed", &speed) && speed > 0) {
     const std::scoped_lock lock(mSpeedLock);
     mAudioSpeed = speed;
   }

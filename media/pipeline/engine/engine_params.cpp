@@ -73,7 +73,8 @@ int32_t CActivePlaybackEngine::SetPlaybackParam(const sp<AMessage>& params) {
   StoreBufferTuning(items, env);
   ApplySourceParams(items);
   ApplyOutputParams(items);
-  if (double speed = 0; items.findDouble("audio speed", &speed)) ChangeAudioSpeed(speed);
+  if (double speed = 0; items.findDouble("audio speed", &speed) && speed > 0)
+    ChangeAudioSpeed(speed);
   if (const auto result = ApplyPictureRequest(items)) return *result;
 
   if (const auto on = FindInt32(items, kAccurateSeek)) mpConfig->SetInt32(kAccurateSeek, *on);
