@@ -141,15 +141,46 @@ TEST_F(Service, ASubfolderIsAShowInNaturalOrderWithIdsThatLast) {
   EXPECT_EQ(probe("stream=width,height", data["video"]["logo"]), "640,360\n");
 }
 
-TEST_F(Service, ALargeMp4IsServedAsItLies) {
-  resize_file(mFilms / "a film.mp4", uint64_t{5} << 30);
-  restart({.cache = mHome / "kept"});
-  const Json::Value segments = playInfo("vid=a%20film")["stream"][0]["segs"];
-  ASSERT_EQ(segments.size(), 1u);
-  const std::string address = get(segments[0]["cdn_url"].asString()).header("Location");
-  EXPECT_EQ(get(address, "Range: bytes=-10\r\n").header("Content-Range"),
-            "bytes 5368709110-5368709119/5368709120");
-  EXPECT_TRUE(is_empty(mHome / "kept"));
+TEST_F(Service, AFilmThatIsLargeOrCannotBeCutIsServedAsItLies) {
+  constexpr uint64_t kLarge = uint64_t{5} << 30;
+  const struct {
+    std::string id;
+    support::MediaOptions film;
+    bool isLarge;
+  } cases[] = {{"largeMp4", {}, true},
+               {"largeMkv", {.container = "mkv"}, true},
+               {"looseStamps", {.container = "avi"}, false},
+               {"notForMp4", {.audio = "pcm_s16le", .container = "mov"}, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.id);
+    const fs::path file = mFilms / (c.id + "." + c.film.container);
+    add(file.filename(), c.film);
+    if (c.isLarge) resize_file(file, kLarge);
+    restart({.cache = mHome / "kept"});
+
+    const Json::Value segments = playInfo("vid=" + c.id)["stream"][0]["segs"];
+    ASSERT_EQ(segments.size(), 1u);
+    EXPECT_NEAR(segments[0]["total_milliseconds_video"].asInt(), 3000, 300);
+    const std::string address = get(segments[0]["cdn_url"].asString()).header("Location");
+    EXPECT_THAT(get(address, "Range: bytes=-10\r\n").header("Content-Range"),
+                testing::EndsWith("/" + std::to_string(file_size(file))));
+    EXPECT_TRUE(is_empty(mHome / "kept"));
+  }
+}
+
+TEST_F(Service, APlaylistUnderAFilmsNameLeadsNowhere) {
+  const std::string outside = support::mediaFile({.container = "ts"});
+  ASSERT_TRUE(WriteWholeFile(mFilms / "list.mp4", "#EXTM3U\n#EXT-X-TARGETDURATION:3\n#EXTINF:3,\n" +
+                                                      outside + "\n#EXT-X-ENDLIST\n"));
+  EXPECT_FALSE(playInfo("vid=list").isMember("stream"));
+  EXPECT_EQ(get("/picture/list-wide.jpg").status, 404);
+}
+
+TEST_F(Service, AFilmDoesNotTakeItsSequelsSubtitle) {
+  add("a film.2.mp4");
+  ASSERT_TRUE(WriteWholeFile(mFilms / "a film.2.srt", "words"));
+  EXPECT_FALSE(playInfo("vid=a%20film").isMember("subtitle"));
+  EXPECT_TRUE(playInfo("vid=a%20film.2").isMember("subtitle"));
 }
 
 TEST_F(Service, TheOldestCutGivesWayToTheLimitAndComesBackWhenAskedFor) {

@@ -19,6 +19,11 @@ extern "C" {
 namespace service {
 namespace {
 
+// Containers only: a playlist under a film's name would lead to files outside the catalogue.
+constexpr const char* kContainers = "mov,matroska,flv,mpegts,mpeg,avi,asf,ogg";
+// These tell when a picture is decoded, but not always when it is shown, as a cut needs.
+constexpr std::string_view kLooselyStamped[] = {"avi", "asf", "mpeg"};
+
 const AVStream* firstTrack(const AVFormatContext& input, AVMediaType type) {
   for (const AVStream* track : std::span(input.streams, input.nb_streams)) {
     const bool isCover = track->disposition & AV_DISPOSITION_ATTACHED_PIC;
@@ -73,13 +78,20 @@ bool runFfmpeg(const std::filesystem::path& folder, std::vector<std::string> arg
 
 std::optional<FilmFacts> probeFilm(const std::filesystem::path& file) {
   AVFormatContext* input = nullptr;
+  AVDictionary* options = nullptr;
+  av_dict_set(&options, "format_whitelist", kContainers, 0);
   // An absolute path can't be taken for a protocol.
-  if (avformat_open_input(&input, absolute(file).c_str(), nullptr, nullptr) < 0) return {};
+  const int result = avformat_open_input(&input, absolute(file).c_str(), nullptr, &options);
+  av_dict_free(&options);
+  if (result < 0) return {};
   const std::unique_ptr<AVFormatContext*, decltype(&avformat_close_input)> closer(
       &input, avformat_close_input);
   if (!factsOf(*input) && avformat_find_stream_info(input, nullptr) < 0) return {};
-  if (containerOf(file) == "mp4" && !fitsIntoMp4(*input)) return {};
-  return factsOf(*input);
+  auto facts = factsOf(*input);
+  if (!facts) return {};
+  facts->canBeCut = std::ranges::count(kLooselyStamped, input->iformat->name) == 0 &&
+                    (containerOf(file) == "flv" || fitsIntoMp4(*input));
+  return facts;
 }
 
 std::string containerOf(const std::filesystem::path& file) {

@@ -15,9 +15,10 @@ struct FilmFacts {
   int width = 0;
   int height = 0;
   int64_t milliseconds = 0;
+  bool canBeCut = true;  // its tracks can be copied into segments
 };
 
-// Reads the file's head. Nothing when it is no film, or its tracks can't be copied into segments.
+// Reads the file's head. Nothing when it is no film.
 std::optional<FilmFacts> probeFilm(const std::filesystem::path& file);
 
 // Of the file's segments: "flv" or "mp4".

@@ -2,7 +2,6 @@
 
 #include <sys/stat.h>
 
-#include "common/osal/ascii_text.h"
 #include "service/films/own_films.h"
 #include "service/films/sample_clips.h"
 #include "service/texts.h"
@@ -18,8 +17,8 @@ using std::to_string;
 constexpr auto kScanAgainAfter = 3s;
 // Files that a scan has had no time for are listed on trust, until a later scan has read them.
 constexpr auto kReadingTimeOfAScan = 250ms;
-// An MP4 above this size is its own only segment: cutting it would keep the viewer waiting.
-constexpr uint64_t kLargestCutMp4 = 64 << 20;
+// Cutting a larger film would keep the viewer waiting.
+constexpr uint64_t kLargestCutFilm = 64 << 20;
 constexpr uint64_t kPosterLimitBytes = 256 << 20;
 constexpr uint64_t kSampleLimitBytes = 1 << 30;
 constexpr int kSampleSegmentSeconds = 10;
@@ -152,8 +151,9 @@ auto FilmLibrary::sourceOf(const std::string& name) -> std::optional<Source> {
 
 std::optional<std::vector<Segment>> FilmLibrary::segmentsOf(const Source& source) const {
   const uint64_t size = fs::file_size(source.file);
-  const std::string ending = LowerCase(source.file.extension().native());
-  if (mSegmentSeconds == 0 && size > kLargestCutMp4 && (ending == ".mp4" || ending == ".m4v")) {
+  if (!source.facts.canBeCut || (mSegmentSeconds == 0 && size > kLargestCutFilm)) {
+    // Its own only segment, in whatever container: the player goes by the bytes, and a download
+    // has nothing to merge.
     return {{{source.file, static_cast<int64_t>(size), source.facts.milliseconds}}};
   }
   const int seconds =
@@ -191,6 +191,7 @@ std::optional<fs::path> FilmLibrary::playlist(const std::string& name) {
 std::optional<fs::path> FilmLibrary::poster(const Entry& entry, bool ofTitle, const Shape& shape) {
   if (entry.title.isOwn()) {
     const fs::path& file = entry.video.file;
+    if (!factsOf(file)) return std::nullopt;  // it was listed on trust
     const auto make = [&](const fs::path& to) {
       return makeFramePoster(file, milliseconds(entry) * kPosterAtPercent / 100, shape, to) ||
              makeFramePoster(file, 0, shape, to);

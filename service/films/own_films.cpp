@@ -44,6 +44,7 @@ std::string naturalKey(std::string_view name) {
 struct Listing {
   std::vector<fs::path> filmsAndFolders;
   std::set<fs::path> folders;
+  std::set<fs::path> filmStems;
   std::map<std::string, fs::path> subtitles;  // by file name
 };
 
@@ -60,7 +61,9 @@ Listing list(const fs::path& folder) {
       sorted.emplace(naturalKey(path.filename().native()), path);
     } else if (each->is_regular_file(ignored)) {
       if (endsIn(path, kSubtitleEndings)) listing.subtitles[path.filename()] = path;
-      if (endsIn(path, kFilmEndings)) sorted.emplace(naturalKey(path.stem().native()), path);
+      if (!endsIn(path, kFilmEndings)) continue;
+      listing.filmStems.insert(path.stem());
+      sorted.emplace(naturalKey(path.stem().native()), path);
     }
   }
   for (const auto& [key, path] : sorted) listing.filmsAndFolders.push_back(path);
@@ -73,12 +76,13 @@ std::string hashedId(char kind, const fs::path& path, const fs::path& root) {
 
 Video videoOf(const fs::path& file, const Listing& listing, const fs::path& root) {
   Video video{hashedId('V', file, root), validUtf8(file.stem()), 1, file};
-  // "NAME.srt", or with a language between: "NAME.en.srt".
+  // "NAME.srt", or with a language between: "NAME.en.srt". "NAME.2.srt" may be another film's.
   const std::string start = file.stem().native() + ".";
   for (auto each = listing.subtitles.lower_bound(start);
        each != listing.subtitles.end() && each->first.starts_with(start); ++each) {
-    const bool isExact = each->second.stem() == file.stem();
-    if (isExact || video.subtitle.empty()) video.subtitle = each->second;
+    const fs::path stem = each->second.stem();
+    const bool isSpare = video.subtitle.empty() && !listing.filmStems.contains(stem);
+    if (stem == file.stem() || isSpare) video.subtitle = each->second;
   }
   return video;
 }
