@@ -32,6 +32,14 @@ int signIn(const QString& token) {
   return QCoreApplication::exec();
 }
 
+int printSetting(const QString& key) {
+  settings().whenTokensAreKnown(qApp, [key] {
+    std::puts(qPrintable(settings().exportWithObjectForKey(key).toString()));
+    QCoreApplication::quit();
+  });
+  return QCoreApplication::exec();
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -40,10 +48,9 @@ int main(int argc, char** argv) {
   const QString argument = application.arguments().value(2);
   if (command == "write") writeForEver();
   if (command == "sign-in") return signIn(argument);
+  if (command == "read") return printSetting(argument);
   if (command == "sign-out") {
     for (const char* key : kTokenKeys) settings().importWithObject({}, key);
-  } else if (command == "read") {
-    std::puts(qPrintable(settings().exportWithObjectForKey(argument).toString()));
   } else if (command == "md5") {
     std::puts(qPrintable(MD5Util::getFileMD5WithPath(argument)));
   } else {
