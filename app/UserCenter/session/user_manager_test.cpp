@@ -36,6 +36,26 @@ TEST(UserManager, AnswersThatArriveAfterTheLogoutBringNothingBack) {
   for (const http::Cookie& cookie : http::allCookies()) EXPECT_FALSE(cookie.name.startsWith("P_"));
 }
 
+TEST(UserManager, AKeyringThatGivesNothingDoesNotEndTheAutomaticLogin) {
+  service::LocalService service;
+  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
+  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
+                                              VNAFNetworking2Plugin::kRequestType);
+  THDataManager& settings = *THDataManager::sharedManager();
+  UserManager::reSet();
+  settings.importWithObject(1, "user_autoLogin");
+  UserManager::autoLogin();
+
+  // A slow exchange of our own gives the automatic one time to reach the service.
+  constexpr const char* kExchange = "mirvo.user.authorize.stoken.accesstoken.exchange.nuv";
+  service.script(kExchange, {.delay = std::chrono::milliseconds(300), .status = 500});
+  bool failed = false;
+  UserManager::requestLoginToken({{"stoken", "x"}, {"ptoken", "x"}, {"mvtk", "x"}}, nullptr,
+                                 [&](const QVariant&) { failed = true; });
+  ASSERT_TRUE(support::runUntil([&] { return failed; }));
+  EXPECT_EQ(service.requests(kExchange).size(), 1u);
+}
+
 TEST(UserManager, OnlyTheServicesOwnHostsGetASignedInLink) {
   const support::ScopedVariable address("MIRVO_SERVICE", "https://mirvo.test");
   const std::pair<const char*, bool> cases[] = {{"https://mirvo.test/a", true},

@@ -33,7 +33,10 @@ void loginWithStoredTokens() {
   const UserManager& user = *UserManager::sharedInstance();
   QVariantMap tokens = {{"stoken", ""}, {"ptoken", ""}, {"mvtk", ""}};
   if (user.login_type == UserManager::kPassportLogin) {
-    MVHD_setObject(tokens, textOf(stored(settings_keys::user_ptoken)), "ptoken");
+    // A keyring that stays locked gives nothing. The refusal would remove what it still holds.
+    const QString ptoken = textOf(stored(settings_keys::user_ptoken));
+    if (ptoken.isEmpty()) return;
+    MVHD_setObject(tokens, ptoken, "ptoken");
     MVHD_setObject(tokens, textOf(stored(settings_keys::user_mvtk)), "mvtk");
   } else {
     const RememberedAccount account = RememberedAccount::load();
