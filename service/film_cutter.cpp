@@ -27,9 +27,8 @@ bool copyTracks(const fs::path& file, const fs::path& folder,
   // An absolute path can be taken neither for an option nor for a protocol.
   // clang-format off
   std::vector<std::string> arguments = {
-      "-fflags", "+genpts", "-i", fs::absolute(file), "-map", "0:V:0", "-map", "0:a:0?",
-      "-map_chapters", "-1", "-c", "copy",
-      "-map_metadata", "-1"};  // a time code would become a third track
+      "-i", fs::absolute(file), "-map", "0:V:0", "-map", "0:a:0?", "-map_chapters", "-1",
+      "-c", "copy", "-map_metadata", "-1"};  // a time code would become a third track
   // clang-format on
   arguments.insert(arguments.end(), output.begin(), output.end());
   return runFfmpeg(folder, std::move(arguments));

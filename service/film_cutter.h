@@ -23,6 +23,7 @@ struct Film {
   int height = 0;
   int64_t milliseconds = 0;
   std::vector<Segment> segments;
+  bool isUncut = false;  // the user's file, in whatever container, is its only segment
 };
 
 // Cuts a film's first video and sound tracks at key frames into `folder`, with ffmpeg and without

@@ -158,12 +158,14 @@ TEST_F(Service, AFilmThatIsLargeOrCannotBeCutIsServedAsItLies) {
     if (c.isLarge) resize_file(file, kLarge);
     restart({.cache = mHome / "kept"});
 
-    const Json::Value segments = playInfo("vid=" + c.id)["stream"][0]["segs"];
+    const Json::Value stream = playInfo("vid=" + c.id)["stream"][0];
+    const Json::Value& segments = stream["segs"];
     ASSERT_EQ(segments.size(), 1u);
     EXPECT_NEAR(segments[0]["total_milliseconds_video"].asInt(), 3000, 300);
     const std::string address = get(segments[0]["cdn_url"].asString()).header("Location");
     EXPECT_THAT(get(address, "Range: bytes=-10\r\n").header("Content-Range"),
                 testing::EndsWith("/" + std::to_string(file_size(file))));
+    EXPECT_EQ(stream["m3u8_url"], address);
     EXPECT_TRUE(is_empty(mHome / "kept"));
   }
 }

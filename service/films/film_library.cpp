@@ -149,12 +149,16 @@ auto FilmLibrary::sourceOf(const std::string& name) -> std::optional<Source> {
   return std::nullopt;
 }
 
+// Players go by the bytes and not by the ending, and a download of one segment merges nothing.
+bool FilmLibrary::staysUncut(const Source& source) const {
+  return !source.facts.canBeCut ||
+         (mSegmentSeconds == 0 && fs::file_size(source.file) > kLargestCutFilm);
+}
+
 std::optional<std::vector<Segment>> FilmLibrary::segmentsOf(const Source& source) const {
-  const uint64_t size = fs::file_size(source.file);
-  if (!source.facts.canBeCut || (mSegmentSeconds == 0 && size > kLargestCutFilm)) {
-    // Its own only segment, in whatever container: the player goes by the bytes, and a download
-    // has nothing to merge.
-    return {{{source.file, static_cast<int64_t>(size), source.facts.milliseconds}}};
+  if (staysUncut(source)) {
+    const auto size = static_cast<int64_t>(fs::file_size(source.file));
+    return {{{source.file, size, source.facts.milliseconds}}};
   }
   const int seconds =
       source.isSample && mSegmentSeconds == 0 ? kSampleSegmentSeconds : mSegmentSeconds;
@@ -178,12 +182,13 @@ std::shared_ptr<const Film> FilmLibrary::find(const std::string& name) {
   const std::string id = md5Text(name + source->version + to_string(mSegmentSeconds)).substr(0, 16);
   const FilmFacts& facts = source->facts;
   return std::make_shared<const Film>(Film{name, id, containerOf(source->file), facts.width,
-                                           facts.height, facts.milliseconds, std::move(*segments)});
+                                           facts.height, facts.milliseconds, std::move(*segments),
+                                           staysUncut(*source)});
 }
 
 std::optional<fs::path> FilmLibrary::playlist(const std::string& name) {
   const auto source = sourceOf(name);
-  if (!source) return std::nullopt;
+  if (!source || staysUncut(*source)) return std::nullopt;
   return (source->isSample ? mSamples : mCuts)
       .get(source->version + "-playlist", std::bind_front(cutPlaylist, source->file));
 }

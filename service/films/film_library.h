@@ -38,7 +38,7 @@ class FilmLibrary {
   std::vector<std::string> filmNames(const Entry& entry) const;
   // Null for a name that is no film's, or when it can't be cut.
   std::shared_ptr<const Film> find(const std::string& name);
-  // The folder of the film's HLS playlist.
+  // The folder of the film's HLS playlist. An uncut film has none.
   std::optional<std::filesystem::path> playlist(const std::string& name);
 
   // These two cut nothing.
@@ -59,6 +59,7 @@ class FilmLibrary {
 
   std::optional<Source> sourceOf(const std::string& name);
   std::optional<Source> sampleSource(const Entry& entry, size_t quality) const;
+  bool staysUncut(const Source& source) const;
   std::optional<std::vector<Segment>> segmentsOf(const Source& source) const;
   std::vector<Title> scan();
   std::optional<FilmFacts> factsOf(const std::filesystem::path& file);

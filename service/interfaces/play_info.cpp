@@ -71,7 +71,10 @@ Json::Value describeStream(const Question& question, const Entry& entry, const F
   stream["height"] = film.height;
   stream["milliseconds_video"] = film.milliseconds;
   stream["stream_ext"]["subtitle_lang"] = "none";
-  stream["m3u8_url"] = question.baseAddress + "/playlist/" + film.name + "/" + kPlaylistFile;
+  // Only casting uses it, and a renderer takes a file as well as a playlist.
+  stream["m3u8_url"] = film.isUncut
+                           ? mediaAddress(question, segmentKey(film, 0))
+                           : question.baseAddress + "/playlist/" + film.name + "/" + kPlaylistFile;
   int64_t size = 0;
   for (size_t number = 0; number < film.segments.size(); ++number) {
     stream["segs"].append(describeSegment(question, film, number));
