@@ -52,7 +52,8 @@ TEST_F(Service, PlayInformationLeadsToEverySegment) {
   ASSERT_EQ(segments.size(), 3u);
   EXPECT_NE(segments[0]["fileid"], segments[1]["fileid"]);
   for (unsigned i = 0; i < segments.size(); ++i) {
-    EXPECT_TRUE(segments[i]["cdn_url"].asString().ends_with(".mp4"));
+    EXPECT_TRUE(segments[i]["cdn_url"].asString().ends_with(".mp4?mvfile_id=" +
+                                                            segments[i]["fileid"].asString()));
     const Reply address = get(segments[i]["cdn_url"].asString());
     ASSERT_EQ(address.status, 302);
     const std::string bytes = get(address.header("Location")).body;
@@ -92,7 +93,7 @@ TEST_F(Service, ServesNothingButItsCatalogue) {
   for (const std::string& path :
        {"/playlist/a%20film/" + (mHome / "private.mp4").string(), std::string("/nowhere"),
         std::string("/playlist/a%20film/9.ts"), std::string("/media/a%20film/3.mp4"),
-        std::string("/segment/a%20film/-1/a.mp4"), std::string("/router/rest.json")}) {
+        std::string("/segment/a%20film/-1.mp4"), std::string("/router/rest.json")}) {
     EXPECT_EQ(get(path).status, 404) << path;
   }
 }

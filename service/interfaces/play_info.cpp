@@ -51,13 +51,14 @@ const char* languageOf(const Entry& entry) {
 Json::Value describeSegment(const Question& question, const Film& film, size_t number) {
   const Segment& segment = film.segments[number];
   Json::Value value;
-  value["fileid"] = film.id + "-" + std::to_string(number);
+  const std::string fileId = film.id + "-" + std::to_string(number);
+  value["fileid"] = fileId;
   value["size"] = segment.size;
   value["total_milliseconds_video"] = segment.milliseconds;
   value["total_milliseconds_audio"] = segment.milliseconds;
-  // The player's cache knows a segment by its file name alone.
+  // The player's cache goes by the id, which changes when the film is replaced under its name.
   value["cdn_url"] = question.baseAddress + "/segment/" + percentEncoded(segmentKey(film, number)) +
-                     "/" + value["fileid"].asString() + "." + film.container;
+                     "." + film.container + "?mvfile_id=" + fileId;
   return value;
 }
 

@@ -5,8 +5,7 @@
 namespace service {
 
 Answer segmentAddress(const Question& question) {
-  // The key, and then a file name of no meaning here.
-  const std::string key = question.rest.substr(0, question.rest.rfind('/'));
+  const std::string key = question.rest.substr(0, question.rest.rfind('.'));
   const std::string address = mediaAddress(question, key);
   if (address.empty()) return notFound();
   return {.status = 302, .headers = {"Location: " + address}};

@@ -17,7 +17,7 @@ namespace {
 namespace fs = std::filesystem;
 using testing::_;
 
-const std::string kFilm = "http://h/v/film.mp4";
+const std::string kFilm = "http://h/v/film.mp4?ccode=1";
 
 class Manager : public testing::Test {
  protected:
@@ -130,7 +130,7 @@ TEST_F(Manager, HandsAPreloadingSourceToOnePlayer) {
   EXPECT_CALL(*mPreloads, delPreloadTask(_, _)).Times(testing::AnyNumber());
   EXPECT_CALL(*mPreloads, delPreloadTask(id, true));
   MVMessage options;
-  EXPECT_EQ(mManager.createSource(SliceUri("https://other/w/FILM.mp4?k=1", 3), &options,
+  EXPECT_EQ(mManager.createSource(SliceUri("https://other/w/FILM.mp4?ccode=2", 3), &options,
                                   std::make_shared<RecordingListener>()),
             id);
   EXPECT_EQ(options.int32Or("reuse_source", 0), 1);

@@ -55,7 +55,7 @@ std::string_view VidOf(std::string_view url) {
 }  // namespace
 
 bool mv_file_id_from_path(std::string_view url, std::string* id) {
-  constexpr std::string_view kMarker = "fileid/";
+  constexpr std::string_view kMarker = "/fileid/";
   const size_t marker = mv_string_to_lower(url).find(kMarker);
   if (marker == npos) return false;
   const std::string_view rest = url.substr(marker + kMarker.size(), kMaxFileId);

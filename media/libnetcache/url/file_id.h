@@ -6,7 +6,7 @@
 // The cache stores content under a file id, so that it is found again through another host or with
 // another signature. An id names a folder: what can't is treated as not found. Any thread.
 
-// What follows "fileid/" in the path.
+// What follows "/fileid/" in the path.
 bool mv_file_id_from_path(std::string_view url, std::string* id);
 // The parameter "mvfile_id".
 bool mv_file_id_from_query(std::string_view url, std::string* id);

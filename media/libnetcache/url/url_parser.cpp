@@ -21,11 +21,13 @@ std::string LoweredPath(std::string_view url) {
   return path.substr(0, path.find('?'));
 }
 
-std::string SegmentSuffix(std::string_view url) {
-  constexpr std::string_view kMarker = "ts_seg_no=";
-  const size_t marker = url.find(kMarker, url.find('?'));
-  if (marker == npos) return {};
-  return std::string("-").append(mv_url_value_after(url.substr(marker), kMarker));
+// What tells a file from others of its name. The service's content servers name a file after its
+// content, but anywhere else "film.mp4" and "0.ts" are the names of countless films.
+std::string Distinction(std::string url) {
+  std::string value;
+  if (mv_url_find_param(url, "ts_seg_no", &value, false) > 0) return '-' + value;
+  if (mv_url_find_param(url, "ccode", &value, false) > 0) return {};
+  return '-' + mv_file_id_from_hash(url);
 }
 }  // namespace
 
@@ -43,7 +45,7 @@ bool CdnUrlParser::parse(const std::string& url, std::string* fileId) {
   const std::string name = path.substr(path.rfind('/') + 1);
   const size_t dot = name.rfind('.');
   if (dot == npos || dot == 0) return false;
-  std::string id = name.substr(0, dot) + SegmentSuffix(url);
+  std::string id = name.substr(0, dot) + Distinction(url);
   if (!IsFileName(id)) return false;
   *fileId = std::move(id);
   return true;

@@ -28,6 +28,8 @@ TEST_F(FileId, ComesFromTheFirstParserThatKnowsTheUrl) {
       {"http://h/fileid/" + std::string(300, 'x'), std::string(255, 'x')},
       {"http://h/v/a.mp4?x=1&mvfile_id=F7", "F7"},
       {" HTTPS://h/v/path/Video01.MP4?ts_seg_no=12&k=v.w/x", "video01-12"},
+      {"http://mirror/token/0300AB.mp4?ccode=1&expire=9", "0300ab"},
+      {"http://h/profileid/7/a.mp4?ccode=1", "a"},
       {"http://h/only.mp4", ""},
       {"http://h/only.mp4?x=/a/b.c", ""},
       {"ftp://h/v/a.mp4", ""},
@@ -37,10 +39,20 @@ TEST_F(FileId, ComesFromTheFirstParserThatKnowsTheUrl) {
 }
 
 TEST_F(FileId, NeverLeadsOutOfTheCache) {
-  for (const char* url : {"http://h/fileid/..", "http://h/a?mvfile_id=../../x", "http://h/v/...mp4",
-                          "http://h/v/a.ts?ts_seg_no=/../..", "http://h/v/w/.mp4"})
+  for (const char* url :
+       {"http://h/fileid/..?ccode=1", "http://h/a?mvfile_id=../../x", "http://h/v/...mp4?ccode=1",
+        "http://h/v/a.ts?ts_seg_no=/../..", "http://h/v/w/.mp4"})
     EXPECT_EQ(idOf(url), "") << url;
-  EXPECT_EQ(idOf("http://h/fileid/../a.mp4"), "a");
+  EXPECT_EQ(idOf("http://h/fileid/../a.mp4?ccode=1"), "a");
+}
+
+TEST_F(FileId, OfAForeignFileIsNotThatOfItsNamesake) {
+  const std::string film = idOf("http://a/v/0.ts?vid=123&x");
+  EXPECT_EQ(idOf("http://a/v/0.ts?vid=123&x"), film);
+  for (const char* other :
+       {"http://b/v/0.ts?vid=123&x", "http://a:81/v/0.ts?vid=123&x", "http://a/w/0.ts?vid=123&x",
+        "http://a/V/0.ts?vid=123&x", "http://a/v/0.mp4?vid=123&x", "http://a/v/0.ts?vid=124&x"})
+    EXPECT_NE(idOf(other), film) << other;
 }
 
 TEST_F(FileId, ParsersAreHeldOnceAndCanBeRemoved) {
@@ -48,7 +60,7 @@ TEST_F(FileId, ParsersAreHeldOnceAndCanBeRemoved) {
   EXPECT_EQ(mParsers.registerParser(std::make_shared<FileIdUrlParser>()), 0);
   EXPECT_EQ(mParsers.getParser(2), nullptr);
   mParsers.removeParser(FileIdUrlParser::kId);
-  EXPECT_EQ(idOf("http://h/fileid/AbC/seg.ts"), "seg");
+  EXPECT_EQ(idOf("http://h/fileid/AbC/seg.ts?ccode=1"), "seg");
   mParsers.clear();
   EXPECT_EQ(idOf("http://h/fileid/AbC/seg.ts"), "");
 }
