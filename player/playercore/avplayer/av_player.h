@@ -151,11 +151,18 @@ class MXCoreAVPlayer : public MXCoreSchemePlayerFeature, public MXCoreAVPlayerVi
  private:
   using Item = std::shared_ptr<QueueItem>;
 
+  // As a list of URLs states them.
+  struct Totals {
+    double duration = 0;
+    int64_t number = 0;
+
+    bool isPlayable() const { return number > 0 && duration > 0; }
+  };
+
   // The items of one show type.
   struct Block {
     QList<Item> items;
-    double totalDuration = 0;  // of the last list that was added, as that states it
-    int64_t totalNumber = 0;
+    Totals total = {};          // of the last list that was added
     int64_t startedIndex = -1;  // the last advertisement whose start was reported
   };
 
@@ -169,13 +176,27 @@ class MXCoreAVPlayer : public MXCoreSchemePlayerFeature, public MXCoreAVPlayerVi
   };
 
   MXCoreAVPlayer();
+  void becomeAudioPlayer();
+
+  // The output. The view's layer takes and draws every picture, so nothing is left to do for the
+  // hooks that would read them.
+  void attachOutput();
+  void addPixelOutput() {}
+  void addVideoPixelBufferOutput() { addPeriodicObserverOpenGL(); }
+  void addPeriodicObserverOpenGL();
+  void removePeriodicalObserverOpenGL() { mPeriodicalTimer.reset(); }
+  void p_displayOpenGL() {}
 
   // The queue.
   bool initWithAVPlayerItems(const QList<Item>& items);
   QList<Item> p_AVPlayerItemsWithSchemePlayerItem(const MXCoreSchemePlayerItem& item);
-  bool p_addAVPlayerItems(Block& block, const MXCoreURLItems& urls);
+  bool p_addAVPlayerItems(Block& block, Totals& totals, const MXCoreURLItems& urls);
+  void setPreAdDuration(Totals totals);
+  void setVideoDuration(Totals totals) { mFeature.total = totals; }
+  void setMidAdDuration(Totals totals) { mMidAds.total = totals; }
+  void setPostAdDuration(Totals totals) { mPostAds.total = totals; }
+  static QString convertToShuttleLocalURL(const QString& url) { return url; }  // there is no proxy
   QString playbackUrl(const MXCoreURLItem& item, bool isFeature) const;
-  bool addAdvertisements(Block& block, const MXCoreURLItems& urls);
   Block* blockOf(uint64_t showType);
   Item currentItem() const;
   int64_t curPlayerItemIndex(uint64_t showType);
@@ -185,6 +206,7 @@ class MXCoreAVPlayer : public MXCoreSchemePlayerFeature, public MXCoreAVPlayerVi
   void currentItemReachEnd();
   void skipCurrentVideoInternal();
   void p_updateStatusWhenItemEnd(uint64_t showType);
+  void endMidAd() {}
   void currentItemReadyToPlay();
   void p_updatePlayerShowType(const Item& item);
   void p_updateStatusWhenItemStart();
@@ -192,7 +214,7 @@ class MXCoreAVPlayer : public MXCoreSchemePlayerFeature, public MXCoreAVPlayerVi
   void p_resetVideoState();
 
   // The time line.
-  void initTimeControl() { mADCutdownBaseTime = mPreAds.totalDuration; }
+  void initTimeControl() { mADCutdownBaseTime = mPreAds.total.duration; }
   void updatePlayedBaseTime(uint64_t showType, const Item& item);
   void updateCurrentTime(double itemTime);
   void p_updateVideoTime(double itemTime);
@@ -205,12 +227,21 @@ class MXCoreAVPlayer : public MXCoreSchemePlayerFeature, public MXCoreAVPlayerVi
   void p_addObserver();
   void p_registerNotifications();
   void p_addTimeObserver();
+  void p_removeQueuePlayerObserver();
+  void p_removeObserver();
+  void p_deregisterNotifications();
+  void p_removeTimeObserver();
+  template <class... Signals>
+  void stopObserving(Signals... observed);
+  void p_addPeriodicTimeObserver();
   void onItemStatus();
   void onLikelyToKeepUp(bool likely);
   void onPlaybackResumed();
   void uploadVPM();
-  void playerStartCheckLoading();
-  void playerEndCheckLoading();
+  void playerStartCheckLoading() { p_startTimer(); }
+  void playerEndCheckLoading() { p_stopTimer(); }
+  void p_startTimer();
+  void p_stopTimer();
   void p_loadingTimeout();
   void handleBufferEmptyEvent(bool start);
   static bool isInRateChangeMode();
@@ -218,11 +249,40 @@ class MXCoreAVPlayer : public MXCoreSchemePlayerFeature, public MXCoreAVPlayerVi
   // Events.
   template <class News, class... Arguments>
   void tell(News news, Arguments&&... arguments);
+  void p_onSeekComplete();
+  void p_onPrepared();
+  void p_onADStart();
+  void p_onADEnd();
+  void p_onMidAdStart();
+  void p_onMidAdEnd();
+  void p_onVideoStart();
+  void p_onVideoEnd();
+  void p_onMidAdStartLoading();
+  void p_onAdStartLoading();
+  void p_onAdEndLoading();
+  void p_onBufferingUpdate(int32_t seconds);
+  void p_onPrepareNextVideoDone();
+  void p_onCurrentPositionUpdate(int32_t seconds);
+  void p_onNetworkSpeedUpdate(int32_t speed);
+  void p_onMidAdPrepareError();
+  void p_onMidAdDataError();
+  void p_onPlayedCompleted();
+  void p_ovIzudIrror();
+  void p_onDataSourceError();
+  void p_onPrepareError();
+  void p_onPrepareTimeoutError();
+  void p_onPreparedADTimeout();
+  void p_onNetworkDisconnected();
+  void p_onNetworkError();
+  void p_onNetworkTimeout();
+  void p_onSeekError();
   void p_onStartLoading();
   void p_onEndLoading();
   void p_onADCountDown(int32_t seconds);
-  void playerStopPlayBack(uint64_t event);
-  void playerPrepareFaild() { playerStopPlayBack(kPrepareError); }
+  void playerStopPlayBack(uint64_t event) { p_stopPlayBack(event); }
+  void p_stopPlayBack(uint64_t event);
+  void playerPrepareFaild() { p_prepareFailed(); }
+  void p_prepareFailed() { p_stopPlayBack(kPrepareError); }
   void p_stopPlaybackWithCode(uint64_t code);
   void p_stopPlaybackWithCode(uint64_t code, uint64_t level2ErrorCode);
 
@@ -264,6 +324,7 @@ class MXCoreAVPlayer : public MXCoreSchemePlayerFeature, public MXCoreAVPlayerVi
   QElapsedTimer mAssetInitTime;
   bool mUploadedVPM = false;
 
+  std::unique_ptr<QTimer> mPeriodicalTimer;  // of a panorama
   QSize mVideoSize{0, 0};
   float mVolume = 0;
   double mPlaybackSpeed = 1;

@@ -10,7 +10,8 @@
 
 namespace {
 constexpr float kFirstVolume = 0.5f;
-}
+constexpr int kDisplayIntervalMs = 30;
+}  // namespace
 
 MXCoreAVPlayer::MXCoreAVPlayer()
     : mQueuePlayer(std::make_unique<QueuePlayer>()), mPlayerView(new MXCoreAVPlayerView) {
@@ -33,14 +34,19 @@ std::shared_ptr<MXCoreAVPlayer> MXCoreAVPlayer::initWithPlayerItem(
 std::shared_ptr<MXCoreAVPlayer> MXCoreAVPlayer::initWithAudioPlayerItem(
     const MXCoreSchemePlayerItem& item) {
   const auto player = initWithPlayerItem(item);
-  if (player) player->mAudioPlayer = true;
+  if (player) player->becomeAudioPlayer();
   return player;
 }
 
 std::shared_ptr<MXCoreAVPlayer> MXCoreAVPlayer::initWithAudioPlayer() {
   std::shared_ptr<MXCoreAVPlayer> player(new MXCoreAVPlayer);
-  player->mAudioPlayer = true;
+  player->becomeAudioPlayer();
   return player;
+}
+
+void MXCoreAVPlayer::becomeAudioPlayer() {
+  mAudioPlayer = true;
+  mPlayerView->initAudioPlayerLogo();
 }
 
 bool MXCoreAVPlayer::initWithAVPlayerItems(const QList<Item>& items) {
@@ -52,33 +58,52 @@ bool MXCoreAVPlayer::initWithAVPlayerItems(const QList<Item>& items) {
   p_addTimeObserver();
   mQueuePlayer->insertItem(items.first());
   mQueuePlayer->play();
-  mPlayerView->setMPlayer(*mQueuePlayer);  // a panorama too, which shows flat
+  attachOutput();
   initTimeControl();
   playerStartCheckLoading();
   return true;
+}
+
+void MXCoreAVPlayer::attachOutput() {
+  mPlayerView->setMPlayer(*mQueuePlayer);  // a panorama too, which shows flat
+  if (mParonomic) mPlayerView->setEAGLLayer();
+  if (!mDolby) mParonomic ? addVideoPixelBufferOutput() : addPixelOutput();
+}
+
+void MXCoreAVPlayer::addPeriodicObserverOpenGL() {
+  if (mPeriodicalTimer) return;
+  mPeriodicalTimer = std::make_unique<QTimer>();
+  mPeriodicalTimer->callOnTimeout(this, &MXCoreAVPlayer::p_displayOpenGL);
+  mPeriodicalTimer->start(kDisplayIntervalMs);
 }
 
 QList<MXCoreAVPlayer::Item> MXCoreAVPlayer::p_AVPlayerItemsWithSchemePlayerItem(
     const MXCoreSchemePlayerItem& item) {
   mStartTime = item.startTime;
   isUseShuttle = item.isUseShuttle;
-  p_addAVPlayerItems(mPreAds, item.preAdURLs);
-  mCurrentShowType = mPreAds.items.isEmpty() ? kShowFeature : kShowPreAd;
-  if (!p_addAVPlayerItems(mFeature, item.videoURLs) || mFeature.items.isEmpty()) return {};
+  Totals totals;
+  p_addAVPlayerItems(mPreAds, totals, item.preAdURLs);
+  setPreAdDuration(totals);
+  if (!p_addAVPlayerItems(mFeature, totals, item.videoURLs) || mFeature.items.isEmpty()) return {};
+  setVideoDuration(totals);
   return mPreAds.items + mFeature.items;
 }
 
-bool MXCoreAVPlayer::p_addAVPlayerItems(Block& block, const MXCoreURLItems& urls) {
+void MXCoreAVPlayer::setPreAdDuration(Totals totals) {
+  mPreAds.total = totals;
+  mCurrentShowType = totals.number > 0 && mCurrentTime <= 0 ? kShowPreAd : kShowFeature;
+}
+
+bool MXCoreAVPlayer::p_addAVPlayerItems(Block& block, Totals& totals, const MXCoreURLItems& urls) {
   const bool isFeature = &block == &mFeature;
-  block.totalDuration = 0;
-  block.totalNumber = 0;
+  totals = {};
   for (const auto& entry : urls) {
     if (entry->url.isNull()) continue;
     const QString url = playbackUrl(*entry, isFeature);
     if (url.isEmpty()) return false;
     block.items << std::make_shared<QueueItem>(QueueItem{url, isFeature ? mStartTime : 0});
-    ++block.totalNumber;
-    block.totalDuration += entry->seconds;
+    ++totals.number;
+    totals.duration += entry->seconds;
   }
   return true;
 }
@@ -88,11 +113,13 @@ QString MXCoreAVPlayer::playbackUrl(const MXCoreURLItem& item, bool isFeature) c
   const bool prefersLocalUrl = mLocalPlay && isLocal(item.url) && !isLocal(item.m3u8URL);
   const bool hasPlaylist = isFeature && !item.m3u8URL.isEmpty() && !prefersLocalUrl;
   const QString& url = hasPlaylist ? item.m3u8URL : item.url;
-  return isLocal(url) ? LocalHttpService::sharedInstance()->converToLocalURL(url) : url;
+  if (isLocal(url)) return LocalHttpService::sharedInstance()->converToLocalURL(url);
+  return isFeature ? convertToShuttleLocalURL(url) : url;
 }
 
 void MXCoreAVPlayer::deinit() {
   if (std::exchange(mIsDeinit, true)) return;
+  if (mPlayerView) mPlayerView->deinit();
   delegate = nullptr;
   mVideStarted = false;
   p_resetVideoState();
@@ -101,12 +128,16 @@ void MXCoreAVPlayer::deinit() {
 
 void MXCoreAVPlayer::p_resetVideoState() {
   mCurrentShowType = kShowNothing;
-  disconnect(mQueuePlayer.get(), nullptr, this, nullptr);
+  removePeriodicalObserverOpenGL();
+  p_removeObserver();
   mCurrentPlayerItem.reset();
+  p_deregisterNotifications();
   playerEndCheckLoading();
+  p_removeTimeObserver();
+  p_removeQueuePlayerObserver();
   mQueuePlayer->removeAllItems();
   for (Block* block : {&mPreAds, &mFeature, &mMidAds, &mPostAds}) {
-    *block = {.items = {}, .totalDuration = block->totalDuration};
+    *block = {.items = {}, .total = {.duration = block->total.duration}};
   }
   mADCutdown = mADCutdownBaseTime = mPlayedBaseTime = mMidAdPlayTime = 0;
   mLoadedTime = mCurrentTime = 0;
@@ -183,10 +214,10 @@ void MXCoreAVPlayer::p_updateStatusWhenItemEnd(uint64_t showType) {
   const bool wasLast = number == 0 || number >= block->items.size();
 
   if (showType == kShowFeature) {
-    if (mPostAds.totalNumber == 0) return playerNotifyWithMessage(kCompleted);
+    if (mPostAds.total.number == 0) return playerNotifyWithMessage(kCompleted);
     playerNotifyWithMessage(kVideoEnd);
     mCurrentShowType = kShowPostAd;
-    mADCutdownBaseTime = mPostAds.totalDuration;
+    mADCutdownBaseTime = mPostAds.total.duration;
     mADCutdown = 0;
     return;
   }
@@ -195,7 +226,9 @@ void MXCoreAVPlayer::p_updateStatusWhenItemEnd(uint64_t showType) {
   if (showType == kShowPostAd) return playerNotifyWithMessage(kCompleted);
   mCurrentShowType = kShowFeature;
   mPlayedBaseTime = 0;
-  if (showType == kShowMidAd) playerNotifyWithMessage(kVideoStart);
+  if (showType != kShowMidAd) return;
+  playerNotifyWithMessage(kVideoStart);
+  endMidAd();
 }
 
 void MXCoreAVPlayer::currentItemReadyToPlay() {
@@ -231,27 +264,28 @@ void MXCoreAVPlayer::p_sendVideoStartMessage() {
   playerNotifyWithMessage(showType == kShowMidAd ? kMidAdStart : kAdStart);
 }
 
-bool MXCoreAVPlayer::addAdvertisements(Block& block, const MXCoreURLItems& urls) {
-  if (urls.isEmpty()) return false;
-  p_addAVPlayerItems(block, urls);
-  return block.totalNumber > 0 && block.totalDuration > 0;
-}
-
 bool MXCoreAVPlayer::addPostAdURLItems(const MXCoreURLItems& items) {
-  return addAdvertisements(mPostAds, items);
+  if (items.isEmpty()) return false;
+  Totals totals;
+  p_addAVPlayerItems(mPostAds, totals, items);
+  setPostAdDuration(totals);
+  return totals.isPlayable();
 }
 
 bool MXCoreAVPlayer::addMidAdURLItems(const MXCoreURLItems& items) {
   mMidAds = {};
   mMidAdHasPlayed = false;
-  return addAdvertisements(mMidAds, items);
+  Totals totals;
+  p_addAVPlayerItems(mMidAds, totals, items);
+  setMidAdDuration(totals);
+  return totals.isPlayable();
 }
 
 void MXCoreAVPlayer::playMidAd() {
   if (mMidAds.items.isEmpty() || std::exchange(mMidAdHasPlayed, true)) return;
   if (mCurrentShowType != kShowMidAd) mMidAdPlayTime = mCurrentTime;
   mCurrentShowType = kShowMidAd;
-  mADCutdownBaseTime = mMidAds.totalDuration;
+  mADCutdownBaseTime = mMidAds.total.duration;
   mPlayedBaseTime = 0;
   mADCutdown = 0;
   mVideStarted = false;
@@ -281,7 +315,7 @@ void MXCoreAVPlayer::updatePlayedBaseTime(uint64_t showType, const Item& item) {
     mPlayedBaseTime += length;
   } else if (blockOf(showType)) {
     mADCutdownBaseTime -= length;
-    mPlayedBaseTime = mPreAds.totalDuration - mADCutdownBaseTime;
+    mPlayedBaseTime = mPreAds.total.duration - mADCutdownBaseTime;
   }
 }
 
@@ -314,8 +348,8 @@ double MXCoreAVPlayer::p_availableDuration() {
 }
 
 double MXCoreAVPlayer::duration() {
-  if (mFeature.totalDuration <= 0 && !mFeature.items.isEmpty()) {
-    mFeature.totalDuration = mFeature.items.first()->duration;
+  if (mFeature.total.duration <= 0 && !mFeature.items.isEmpty()) {
+    mFeature.total.duration = mFeature.items.first()->duration;
   }
-  return mFeature.totalDuration;
+  return mFeature.total.duration;
 }

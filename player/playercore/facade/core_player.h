@@ -365,6 +365,8 @@ class MXCorePlayer : public QObject {
   void smoothSwithWithItem(const SchemeItem& item);
   void p_finishSmoothSwitchQuatity();
   void p_failedSmoothSwitchQuality();
+  void p_doWhenFinishSwitchQuality();
+  void p_doWhenFailedSwitchQuality();
   void abandonSmoothDownSwitch(uint64_t quality);
   void reapplyPanorama();
 

@@ -109,7 +109,10 @@ bool MXCorePlayer::isSwitchingSmoothly() const {
   return playstate.qualitychanging && mQualitySwitchType == kSwitchSmooth;
 }
 
-void MXCorePlayer::p_finishSmoothSwitchQuatity() {
+void MXCorePlayer::p_finishSmoothSwitchQuatity() { p_doWhenFinishSwitchQuality(); }
+void MXCorePlayer::p_failedSmoothSwitchQuality() { p_doWhenFailedSwitchQuality(); }
+
+void MXCorePlayer::p_doWhenFinishSwitchQuality() {
   // The native player also switches by itself, between the variants of one stream.
   if (isSwitchingSmoothly()) {
     mQuality = mPreloadQuality;
@@ -119,7 +122,7 @@ void MXCorePlayer::p_finishSmoothSwitchQuatity() {
   setPlaybackSpeed(mPlaybackSpeed);
 }
 
-void MXCorePlayer::p_failedSmoothSwitchQuality() {
+void MXCorePlayer::p_doWhenFailedSwitchQuality() {
   if (std::exchange(mAutoQuality, false)) {
     playstate.qualitychanging = false;
     return;

@@ -4,7 +4,9 @@
 #include "player/playercore/queueplayer/queue_player.h"
 #include "player/playercore/views/frame_store.h"
 
-MXCoreAVPlayerView::MXCoreAVPlayerView() {
+MXCoreAVPlayerView::MXCoreAVPlayerView() { doInit(); }
+
+void MXCoreAVPlayerView::doInit() {
   setAttribute(Qt::WA_TransparentForMouseEvents);
   resize(0, 0);
 }

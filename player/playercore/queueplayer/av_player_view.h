@@ -38,6 +38,7 @@ class MXCoreAVPlayerView : public QWidget, public MXCoreSchemePlayerView {
   void resizeEvent(QResizeEvent*) override;
 
  private:
+  void doInit();
   QRectF videoRect() const;
 
   QWidget* mAVPlayerLayer = nullptr;

@@ -41,7 +41,7 @@ class MXCoreSoftwarePlayer : public MXCoreSchemePlayerFeature,
   void deinit() override;
   QWidget* view() const override;
   QVariantMap createUserInfoWithPlayerItem(const MXCoreSchemePlayerItem& item) const;
-  void playerNotifyHandleWithMessage(int32_t message, int32_t param1, int32_t param2,
+  void playerNotifyHandleWithMessage(int32_t id, int32_t param1, int32_t param2,
                                      const QString& paramStr);
 
   // Sources.
@@ -139,6 +139,13 @@ class MXCoreSoftwarePlayer : public MXCoreSchemePlayerFeature,
  private:
   class Inbox;
 
+  struct Message {
+    int32_t id;
+    int32_t param1;
+    int32_t param2;
+    QString paramStr;
+  };
+
   // Of one item.
   struct Play {
     enum Status : uint64_t { kNotPrepared = 0, kPrepared = 2 };
@@ -208,13 +215,13 @@ class MXCoreSoftwarePlayer : public MXCoreSchemePlayerFeature,
 
   void corvaCoreStatisticsDataProcessWithMessage(int32_t message, const QString& paramStr);
   void processVideoDownloadStringWithMessage(int32_t message, const QString& paramStr);
-  // They answer whether the message was one of their kind.
-  bool handleStop(int32_t message, int32_t param1, int32_t param2);
-  bool handleAdvertisement(int32_t message, int32_t param1, const QString& paramStr);
-  bool handlePlayback(int32_t message, int32_t param1, int32_t param2, const QString& paramStr);
-  bool handleSnapshot(int32_t message, int32_t param1, const QString& paramStr);
-  bool handleDelay(int32_t message, int32_t param1);
-  void handleReport(int32_t message, int32_t param1, int32_t param2, const QString& paramStr);
+  void handleStop(const Message& message);
+  void handlePlayback(const Message& message);
+  void handleAdvertisement(const Message& message);
+  void handleSnapshot(const Message& message);
+  void handleReport(const Message& message);
+
+  // The turning points of a play.
   void p_onPrepared();
   void p_onADStart(uint64_t showType);
   void p_onADEnd();
@@ -232,6 +239,60 @@ class MXCoreSoftwarePlayer : public MXCoreSchemePlayerFeature,
   void p_onEndLoading(int32_t reason);
   void p_onCurrentPositionUpdate(int32_t position, int32_t bufferLength);
   void p_onBufferingUpdate(int32_t percent);
+  void p_onPrepareNextVideoDone();
+  void p_updateVideoSizeWithWidth(int32_t width, int32_t height);
+  void p_onVideoInitial(int32_t value);
+  void p_onVideoLoopEnd();
+  void p_onSeekCompleteParseParamStr(const QString& paramStr);
+  void p_onSeekComplete();
+  void saveCoreSoftNotifyMsg(const QString& paramStr);
+  void p_onVideoInterstitialComplete();
+  void p_onVideoInterstitialError();
+  void p_onVideoFrameSwitchto(const QRectF& frame, const QRectF& oldFrame);
+  void p_onMidAdStartLoading();
+  void p_onAdStartLoading();
+  void p_onAdEndLoading();
+
+  // Its end.
+  void p_onPlayedCompletedWithMessage(const Message& message);
+  void p_ovIzudIrrorWithMessage(const Message& message);
+  void p_onDataSourceErrorWithMessage(const Message& message);
+  void p_onPrepareErrorWithMessage(const Message& message);
+  void p_onPrepareTimeoutErrorWithMessage(const Message& message);
+  void p_onPreparedADTimeoutWithMessage(const Message& message);
+  void p_onNetworkDisconnectedWithMessage(const Message& message);
+  void p_onNetworkErrorWithMessage(const Message& message);
+  void p_onNetworkTimeoutWithMessage(const Message& message);
+  void p_onSeekErrorWithMessage(const Message& message);
+  void p_onMidAdPrepareErrorWithMessage(const Message& message);
+  void p_onMidAdDataErrorWithMessage(const Message& message);
+  void p_stopPlaybackWithCode(uint64_t code, const Message& message);
+
+  // Reports and snapshots.
+  void p_generalCorvaCoreMsgForVPMReport(const Message& message);
+  void p_generalCorvaCoreMsgForAdFlowInfoReport(const Message& message);
+  void p_generalCorvaCoreForBufferUpdateMsg(const Message& message);
+  void p_onVideoAutoBitRateSwitchDoneWithMsg(const Message& message);
+  void p_onVideoAutoBitRateSwitch(const QString& paramStr);
+  void p_onBufferStateUpdate(const QString& paramStr);
+  void p_onDropVideoFrames();
+  void p_onNetworkSpeedUpdate(int32_t speed);
+  void p_onCDNType(int32_t type);
+  void p_onLiveStreamSeiInfoUpdate(const QString& paramStr);
+  void p_onVideoClipStartWithCDNIP(const Message& message);
+  void p_onVideoClipStartWithP2PIP(const Message& message);
+  void p_onVideoNotifyCurrentClipIndex(int32_t index, const QString& url);
+  void p_onVideoNotifySliceBeginIndex(const Message& message);
+  void p_onVideoNotifySliceEndIndex(const Message& message);
+  void p_onVideoNotifyHlsSliceBeginIndex(const Message& message);
+  void p_onVideoNotifyHlsSliceEndIndex(const Message& message);
+  void p_onAdConnectDelay(int32_t delay);
+  void p_onVideoConnectDelay(int32_t delay);
+  void p_renderSnapshotVideoEnd();
+  void p_renderSnapshotVideoProgress(int32_t progress);
+  void p_renderSnapshotVideoError(int32_t error);
+  void p_renderSnapshotImageEnd();
+  void p_RenderSnapshotImageNameUpload(const QString& name);
   void noteConnectDelay(int32_t delay);
   void p_onFirstRenderTime(int32_t milliseconds);
 
