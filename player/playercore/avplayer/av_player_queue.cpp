@@ -348,8 +348,9 @@ double MXCoreAVPlayer::p_availableDuration() {
 }
 
 double MXCoreAVPlayer::duration() {
-  if (mFeature.total.duration <= 0 && !mFeature.items.isEmpty()) {
-    mFeature.total.duration = mFeature.items.first()->duration;
+  const Item feature = mFeature.items.value(0);
+  if (mFeature.total.duration <= 0 && feature && !feature->isOpenEnded) {
+    mFeature.total.duration = feature->duration;
   }
   return mFeature.total.duration;
 }

@@ -40,6 +40,8 @@ class Renderer {
 
   void close() { mpv_render_context_free(std::exchange(mContext, nullptr)); }
 
+  bool hasFilm() const { return mPlayer && mPlayer->currentItem(); }
+
   bool hasNewPicture() {
     return mContext && (mpv_render_context_update(mContext) & MPV_RENDER_UPDATE_FRAME);
   }
@@ -98,7 +100,9 @@ class PlainLayer : public QWidget {
     for (uint32_t& pixel : std::span(first, mImage.sizeInBytes() / 4)) pixel |= 0xff000000;
   }
 
-  void resizeEvent(QResizeEvent*) override { render(); }
+  void resizeEvent(QResizeEvent*) override {
+    if (mRenderer.hasFilm() || mImage.isNull()) render();  // else the last picture stays
+  }
   void paintEvent(QPaintEvent*) override { QPainter(this).drawImage(rect(), mImage); }
 
   Renderer mRenderer;

@@ -136,7 +136,8 @@ void QueuePlayer::itemBecameCurrent() {
   mLoad = Stage::kNone;
   mSeek = Stage::kNone;
   mSeekHandler = nullptr;
-  mStalled = false;
+  mStalled = mAtEnd = false;
+  mDurationRequest = 0;
   if (const Item item = currentItem()) {
     item->status = QueueItem::kUnknown;
     item->currentTime = item->loadedUntil = item->startTime;
@@ -230,6 +231,8 @@ void QueuePlayer::onEvent(const mpv_event& event) {
       return;
     case MPV_EVENT_PLAYBACK_RESTART:
       return onPlaybackRestart();
+    case MPV_EVENT_GET_PROPERTY_REPLY:
+      return onAnswer(event);
     case MPV_EVENT_PROPERTY_CHANGE:
       return onProperty(*static_cast<const mpv_event_property*>(event.data));
     case MPV_EVENT_END_FILE:
@@ -256,13 +259,28 @@ void QueuePlayer::onReply(const mpv_event& event) {
   }
 }
 
+// An item is ready with its duration, of which libmpv would tell only some time later.
 void QueuePlayer::onPlaybackRestart() {
+  if (currentItem()->status != QueueItem::kUnknown) return onPictureMoves();
+  mpv_get_property_async(mHandle.get(), 0, "seekable", MPV_FORMAT_FLAG);
+  mDurationRequest = ++mLastRequest;
+  mpv_get_property_async(mHandle.get(), mDurationRequest, "duration", MPV_FORMAT_DOUBLE);
+}
+
+void QueuePlayer::onAnswer(const mpv_event& reply) {
   const Item item = currentItem();
-  if (item->status == QueueItem::kUnknown) {
-    item->status = QueueItem::kReadyToPlay;
-    mLastTick = item->currentTime;
-    emit itemStatusChanged();
-  }
+  if (mDurationRequest == 0 || item->status != QueueItem::kUnknown) return;
+  if (reply.error >= 0) onProperty(*static_cast<const mpv_event_property*>(reply.data));
+  if (reply.reply_userdata != mDurationRequest) return;
+  item->status = QueueItem::kReadyToPlay;
+  mLastTick = item->currentTime;
+  emit itemStatusChanged();
+  if (item == currentItem()) onPictureMoves();
+  if (item == currentItem() && mAtEnd) onEnd();
+}
+
+void QueuePlayer::onPictureMoves() {
+  const Item item = currentItem();
   if (mSeek == Stage::kBegun) finishSeek(true);
   if (item != currentItem()) return;
   if (mRate > 0) emit playbackResumed();
@@ -275,6 +293,11 @@ void QueuePlayer::onProperty(const mpv_event_property& property) {
   if (property.format == MPV_FORMAT_FLAG) {
     const bool on = *static_cast<const int*>(property.data);
     if (name == "paused-for-cache") return onStall(on);
+    if (name == "seekable") {
+      currentItem()->isOpenEnded = !on;
+      return;
+    }
+    mAtEnd = on;
     if (on && itemIsReady()) onEnd();
     return;
   }

@@ -20,6 +20,7 @@ struct QueueItem {
 
   Status status = kUnknown;  // again each time the item becomes the current one
   double duration = 0;       // 0 while it is not known
+  bool isOpenEnded = false;  // a stream: its duration may be only what has come so far
   double currentTime = 0;
   double loadedUntil = 0;
   QSize presentationSize = {0, 0};
@@ -101,6 +102,8 @@ class QueuePlayer : public QObject {
   void onEvent(const mpv_event& event);
   void onReply(const mpv_event& event);
   void onPlaybackRestart();
+  void onAnswer(const mpv_event& reply);
+  void onPictureMoves();
   void onProperty(const mpv_event_property& property);
   void onTime(double time);
   void onStall(bool stalled);
@@ -114,12 +117,14 @@ class QueuePlayer : public QObject {
   float mRate = 0;
   float mVolume = 1;
   bool mStalled = false;
+  bool mAtEnd = false;
   double mLastTick = 0;
 
   uint64_t mLastRequest = 0;
   Stage mLoad = Stage::kNone;
   uint64_t mLoadRequest = 0;
   int64_t mLoadEntry = 0;  // libmpv's number for the file
+  uint64_t mDurationRequest = 0;
   Stage mSeek = Stage::kNone;
   uint64_t mSeekRequest = 0;
   SeekHandler mSeekHandler;
