@@ -115,18 +115,21 @@ void Unit::selectDataSource(const QString& playlist, const QVariantMap& userInfo
   mSettings.quality = mxc_integerForKey(userInfo, "quality");
   lock.unlock();
   post([this, playlist, userInfo, kept = settings()](Session& player) {
-    // A switch that is refused outright is not reported by the session.
-    if (player.switchDataSource(qUtf8Printable(playlist), kept.forQualitySwitch(userInfo)) != 0) {
-      notifyCallback(MirvoPlayerNS::MEDIA_INFO_SWITCH_FAILED, 0, 0, {});
-    }
+    reportRefusal(
+        player.switchDataSource(qUtf8Printable(playlist), kept.forQualitySwitch(userInfo)));
   });
+}
+
+// A switch that is refused outright is not reported by the session.
+void Unit::reportRefusal(int switchResult) {
+  if (switchResult != 0) notifyCallback(MirvoPlayerNS::MEDIA_INFO_SWITCH_FAILED, 0, 0, {});
 }
 
 void Unit::cancelSelectDataSource() { post(&Session::cancelSwitchDataSource); }
 
 void Unit::switchDataSource(const QString& playlist, double branchPosMs) {
-  post([playlist, params = settings().forBranch(branchPosMs)](Session& player) {
-    player.switchDataSource(qUtf8Printable(playlist), params);
+  post([this, playlist, params = settings().forBranch(branchPosMs)](Session& player) {
+    reportRefusal(player.switchDataSource(qUtf8Printable(playlist), params));
   });
 }
 

@@ -150,6 +150,7 @@ class MXCoreSoftwarePlayerUnit : public MXCoreSoftwarePlayerNotifyDelegate,
   void p_resetWithDelegate(const QString& contentURL, const QVariantMap& userInfo);
   void p_initMirvoPlayer();
   void setDataSource(Delegate delegate, const QVariantMap& userInfo);
+  void reportRefusal(int switchResult);
   void registerMsgs();
   void setPlaybackParam(int32_t code, const QString& value);
   QVariant addPostVipAds(const QVariantMap& userInfo);
