@@ -230,7 +230,9 @@ double MXCorePlayer::startTimeFromPlayerItem(MXCorePlayerItem& item) {
               .arg(fixedText(item.startTime), fixedText(end), QString::number(enableSkip),
                    fixedText(item.head)),
           "episodejump");
-  if (end > 0 && item.startTime + kSeenToTheEnd > end) item.startTime = 0;
+  // A running feature that starts anew after a fault goes on, however little is left.
+  const bool wasSeen = !playstate.videostarting && end > 0 && item.startTime + kSeenToTheEnd > end;
+  if (wasSeen) item.startTime = 0;
   return enableSkip ? std::max(item.startTime, item.head) : item.startTime;
 }
 

@@ -99,16 +99,18 @@ void MXCorePlayer::setEnableLoadData(bool enable) {
 }
 
 void MXCorePlayer::seekToTime(double time) {
-  if (beginSeek(time) && mInternalPlayer) mInternalPlayer->seekToTime(time);
+  if (beginSeek(time) && mInternalPlayer) mInternalPlayer->seekToTime(std::max(time, 0.0));
 }
 
 void MXCorePlayer::seekToTime(double time, const std::function<void(bool)>& completionHandler) {
-  if (beginSeek(time) && mInternalPlayer) mInternalPlayer->seekToTime(time, completionHandler);
+  if (beginSeek(time) && mInternalPlayer) {
+    mInternalPlayer->seekToTime(std::max(time, 0.0), completionHandler);
+  }
 }
 
 bool MXCorePlayer::beginSeek(double time) {
   playstate.seeking = true;
-  mCurrentTime = time;
+  mCurrentTime = std::max(time, 0.0);
   if (isSwitchingSmoothly() && mInternalPlayer) {
     mInternalPlayer->cancelSmoothSwitch();
     p_failedSmoothSwitchQuality();
