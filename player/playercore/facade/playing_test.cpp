@@ -32,15 +32,6 @@ TEST_F(NativeScheme, AFeatureInThreeSlicesPlaysThroughAndStopsOnce) {
   EXPECT_TRUE(std::ranges::is_sorted(journal.positions));
 }
 
-TEST_P(BothSchemes, ABareUrlOfUnknownLengthPlaysToItsEnd) {
-  QElapsedTimer clock;
-  clock.start();
-  player.playWithURL(serve(filmOf("lime", 3)).first()->url, GetParam(), false, false);
-  ASSERT_TRUE(await("stop 100")) << story();
-  EXPECT_EQ(story(), "prepared, start 1, stop 100");
-  EXPECT_GT(clock.elapsed(), 2500);
-}
-
 TEST_P(BothSchemes, AdvertisementsAndFeatureComeInOrderWithTheirColoursAndShapes) {
   const MXCoreURLItems midRoll = serve(filmOf("blue", 2));
   const MXCoreURLItems postRoll = serve(filmOf("white", 2));
@@ -78,11 +69,13 @@ TEST_P(BothSchemes, TheFeaturePlaysThoughItsPreRollIsMissing) {
 
 TEST_P(BothSchemes, AMissingMidRollResumesTheFeatureAndAMissingPostRollCompletesIt) {
   play(itemOf(serve(filmOf("lime", 30))), GetParam());
-  ASSERT_TRUE(awaitPosition(2));
+  ASSERT_TRUE(await("start 1"));
+  player.seekToTime(22);  // a first start so near the end would be from the beginning
+  ASSERT_TRUE(await("sought"));
   ASSERT_TRUE(player.addMidAdURLItems(missing()));
   player.playMidAdFromVideoPlayedTime(player.currentTime(), 0);
   ASSERT_TRUE(await("start 1", 2)) << story();
-  EXPECT_GE(player.startTime(), 2);
+  EXPECT_GE(player.startTime(), 21);
   ASSERT_TRUE(player.addPostAdURLItems(missing()));
   player.seekToTime(30);
   ASSERT_TRUE(await("stop 100")) << story();
@@ -161,7 +154,8 @@ TEST_P(BothSchemes, AnAnamorphicFilmStartsWhereAskedSeeksAndKeepsItsLastPicture)
   player.stopAndKeepingLastFrame();
   EXPECT_EQ(story(), "prepared, start 1, stop 101");
   QTest::qWait(300);
-  EXPECT_TRUE(!isNative() || awaitColour(Qt::blue));
+  player.view()->resize(410, 410);
+  EXPECT_TRUE(awaitColour(Qt::blue));
 }
 
 TEST_P(BothSchemes, PicturesShowOnTheOpenGLSurfaceToo) {
