@@ -62,7 +62,7 @@ void showFirstPicture(const std::string& url, int seconds) {
   rig::RealViewing viewing;
   need(viewing.play(playlist(url, seconds)), "the preparation");
   need(support::waitUntil([&] { return !viewing.pictures().empty(); }), "a picture");
-  std::cout << "\npicture_shown" << std::endl;
+  std::cout << "picture_shown" << std::endl;
 }
 
 void measureSession(const std::string& low, const std::string& high, int seconds) {
