@@ -238,6 +238,7 @@ void MainViewController::loginOut() {
 
 NUVPopover* MainViewController::makePopover() {
   auto* popover = new NUVPopover(this);
+  popover->setOpensOnHover(true);
   popover->setNeedArrow(true);
   popover->setArrowColor(MVColorManager::sharedManager()->searchBackgroundColor());
   popover->setMargin(kPopoverMargin);
