@@ -1,5 +1,6 @@
 #include "app/MainCenter/cms_page/container.h"
 
+#include <QOpenGLContext>
 #include <QOpenGLWidget>
 
 #include "app/ComponentCenter/settings/data_manager.h"
@@ -40,7 +41,8 @@ CMSContainerViewController::CMSContainerViewController(QWidget* parent)
   mediaDownloadVC->hide();
   // Qt rebuilds a window that gets its first web view while it is shown, unless it had such a
   // child.
-  (new QOpenGLWidget(this))->hide();
+  const QOpenGLContext* openGL = QOpenGLContext::globalShareContext();
+  if (openGL && openGL->isValid()) (new QOpenGLWidget(this))->hide();
   // The channels open their first page when they appear, and it must know its width by then.
   channelVC->raise();
 

@@ -16,11 +16,6 @@ namespace {
 
 std::optional<SurfaceKind> decided;
 
-// Spares a machine without a card the time and memory of loading a software OpenGL.
-bool hasGraphicsDevice() {
-  return !QDir("/dev").entryList({"dri", "nvidia*", "dxg"}, QDir::Dirs | QDir::System).isEmpty();
-}
-
 bool hasHardwareOpenGL() {
   if (QGuiApplication::platformName() == "offscreen" || !hasGraphicsDevice()) return false;
   QOffscreenSurface surface;
@@ -39,6 +34,10 @@ bool hasHardwareOpenGL() {
 }
 
 }  // namespace
+
+bool hasGraphicsDevice() {
+  return !QDir("/dev").entryList({"dri", "nvidia*", "dxg"}, QDir::Dirs | QDir::System).isEmpty();
+}
 
 SurfaceKind videoSurfaceKind() {
   if (!decided) decided = hasHardwareOpenGL() ? SurfaceKind::kOpenGL : SurfaceKind::kPlain;

@@ -16,3 +16,6 @@ void setVideoSurfaceKind(SurfaceKind kind);
 // Call it before a window that will show video is first shown. Qt otherwise replaces the native
 // window, with a flicker, when the first OpenGL surface arrives.
 void prepareWindowForVideo(QWidget* window);
+
+// Tells without loading a driver, and before there is an application object.
+bool hasGraphicsDevice();
