@@ -41,6 +41,15 @@ NUVNotificationCenter::NUVNotificationCenter()
       if (!mQuitting) (this->*handler)(param);
     });
   }
+  // The main view answers these, and after a start with a file there is none yet.
+  for (const char* name : {commands::kShowLogin, commands::kShowVipCenter}) {
+    kit::Notifications::observe(name, this, [this, name](const QVariant& param) {
+      if (mQuitting || mMainwindowManager) return;
+      mMainwindowManager = std::make_unique<MainWindowManager>();
+      mMainwindowManager->mainWC();
+      NUVNotification::asyncPostNotify(name, param);
+    });
+  }
 }
 
 NUVNotificationCenter::~NUVNotificationCenter() = default;
