@@ -169,6 +169,7 @@ void MediaErrorViewController::reset() {
            passwordView, userLogoView, userNameTextField, openVipBtn, buyVideoBtn, useTicketBtn})
     view->hide();
   passwordTextField->clear();
+  passwordTextField->clearFocus();  // Hidden, it would still take a Return.
   retryPlayBtn->setEnabled(true);
   mBuyLink = "";
 }

@@ -156,6 +156,9 @@ TEST_F(Watching, ALockedFilmPlaysAfterItsPasswordWhichNoLogHolds) {
     page->enterPlay();
   }
   EXPECT_TRUE(plays(kLockedFilm));
+  const QPointer engine = manager.player();
+  QTest::keyClick(manager.playerWC()->window()->windowHandle(), Qt::Key_Return);
+  EXPECT_EQ(manager.player(), engine) << "the hidden field still takes keys";
   const std::string text =
       ReadWholeFile(log->sortedLogFilePaths().value(0).toStdString()).value_or("");
   EXPECT_THAT(text, testing::HasSubstr("playvid"));
