@@ -73,12 +73,16 @@ QVariantMap extraInfoOf(const QVariantMap& playParam) {
   return extra;
 }
 
-QString automaticSourceOf(const QVariantMap& next) {
+const QMap<QString, QString>& automaticSources() {
   static const QMap<QString, QString> kSources = {
       {data_sources::kShow, play_sources::kAutoShow},
       {data_sources::kPlaylist, play_sources::kAutoPlaylist},
       {data_sources::kDownloads, play_sources::kAutoDownload}};
-  return kSources.value(MVHD_stringValueForKey(next, data_sources::kKey));
+  return kSources;
+}
+
+QString automaticSourceOf(const QVariantMap& next) {
+  return automaticSources().value(MVHD_stringValueForKey(next, data_sources::kKey));
 }
 
 }  // namespace
@@ -220,7 +224,8 @@ bool PlayerManager::keepsPlaying(const QVariantMap& request) {
 void PlayerManager::beginPlay(PlayType type, const QVariantMap& request,
                               const QVariantMap& playParam) {
   setupPlayer();
-  resetWndSize();
+  // The viewer may be typing elsewhere when the next episode starts by itself.
+  resetWndSize(!automaticSources().values().contains(MVHD_stringValueForKey(request, kVvSource)));
   mPlay.extInfo = request;
   mLocal = {};
   mPlayerModel.resetPlayerModel();

@@ -175,7 +175,7 @@ class PlayerManager : public QObject,
   void unsetupPlayer();
   bool keepsPlaying(const QVariantMap& request);
   void beginPlay(PlayType type, const QVariantMap& request, const QVariantMap& playParam);
-  void resetWndSize() { mPlayerWC->resetWndSize(); }
+  void resetWndSize(bool toFront) { mPlayerWC->resetWndSize(toFront); }
   void updateUI(PlayType type);
   void updatePlayListView(const QString& pageSource);
   void openByDataSource(const QVariantMap& request);

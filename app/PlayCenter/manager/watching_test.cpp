@@ -91,8 +91,13 @@ class Watching : public testing::Test {
 TEST_F(Watching, AShowPlaysOnToItsEndPage) {
   ASSERT_TRUE(open(episode(kShortShow, 2)));
   ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
+  QWidget editor;
+  editor.show();
+  editor.activateWindow();
+  ASSERT_TRUE(QTest::qWaitForWindowActive(&editor, kPatienceMs));
   manager.seekPlayer(37);
   ASSERT_TRUE(plays(episode(kShortShow, 3)));
+  EXPECT_TRUE(editor.isActiveWindow()) << "the next episode took the keyboard";
   manager.seekPlayer(37);
   EXPECT_TRUE(eventually([&] { return page->endView->isVisible(); }));
   EXPECT_FALSE(manager.player());

@@ -74,11 +74,11 @@ void PlayerWindowController::windowDidLoad() {
   qInfo("PlayerWindowController：%s", __func__);
 }
 
-void PlayerWindowController::resetWndSize() {
+void PlayerWindowController::resetWndSize(bool toFront) {
   // An open window is where the viewer has put it, also when that is not saved yet.
   if (!mWindow->isVisible()) restoreFrame();
   showWindow();
-  mFrontTimer.start();
+  if (toFront) mFrontTimer.start();
 }
 
 void PlayerWindowController::restoreFrame() {

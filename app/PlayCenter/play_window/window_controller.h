@@ -26,7 +26,7 @@ class PlayerWindowController : public QObject {
   }
 
   // Before each play. The window comes to the front with the first picture, or after a moment.
-  void resetWndSize();
+  void resetWndSize(bool toFront = true);
   // The first picture has come.
   bool startPlay(const QSizeF& videoSize);
   void changeWindowType(WindowType type);
