@@ -206,6 +206,9 @@ TEST_F(Watching, OfFiftyQuickRequestsTheLastPlaysAndLeadsOverTheTabsEnd) {
       << "engines left";
   ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
   EXPECT_EQ(list->navVC->tabCountNumber(), 3);
+  manager.playerWC()->workTypeChange(0);
+  bar->listBtnClick();
+  EXPECT_FALSE(list->tableView->rowView(9)->visibleRegion().isEmpty()) << "the playing episode";
 
   bar->nextBtnClick();
   EXPECT_TRUE(plays(episode(kLongShow, 61)));

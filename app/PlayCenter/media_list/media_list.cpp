@@ -246,10 +246,10 @@ kit::RowsSource PlayerMediaListViewController::rowsSource() {
 
 void PlayerMediaListViewController::showEvent(QShowEvent*) {
   reloadRows();
-  if (isEpisodeGrid()) return;
   layout()->activate();
-  if (QWidget* playing = tableView->rowView(int(mCurrentIndex - firstIndexOfTab())))
-    mScrollView->ensureWidgetVisible(playing);
+  const int perRow = isEpisodeGrid() ? MediaListCellView::kEpisodesPerRow : 1;
+  if (QWidget* playing = tableView->rowView(int(mCurrentIndex - firstIndexOfTab()) / perRow))
+    mScrollView->ensureWidgetVisible(playing, 0);
 }
 
 // Rows load their pictures, so a hidden list waits until it is shown.
