@@ -106,7 +106,6 @@ void ControllerBarViewController::loadUI() {
   mHintFade = new QPropertyAnimation(opacity, "opacity", this);
   mHintFade->setDuration(kHintFadeMs);
 
-  mBuyNoti->hide();
   placeAboveBar(mBuyNoti);
   placeAboveBar(playMessageView);
 }
@@ -117,6 +116,7 @@ void ControllerBarViewController::resetController(PlayType playType) {
   mVideo.haveListBtn = playType == PlayType::Online || playType == PlayType::Downloaded;
   mQualityTimer.stop();
   playMessageView->hide();
+  mBuyNoti->hide();
 
   setImages(playBtn, "pause");
   langButton->setTitle("语种");

@@ -86,11 +86,8 @@ void ControllerBarViewController::switchFailed(const SwitchNotice& notice) {
 }
 
 void ControllerBarViewController::placeAboveBar(QWidget* view) {
-  pinIn(containerView, view)
-      .left()
-      .bottom(kHeight)
-      .width(kMessageSize.width())
-      .height(kMessageSize.height());
+  view->setMaximumWidth(kMessageSize.width());  // The window may be narrower.
+  pinIn(containerView, view).left().right().bottom(kHeight).height(kMessageSize.height());
 }
 
 void ControllerBarViewController::showMessage(const QString& text, int milliseconds) {

@@ -22,7 +22,7 @@ using namespace play_look;
 
 namespace {
 
-constexpr QSize kSize(300, 232);
+constexpr QSize kSize(300, 200);  // fits the smallest window
 constexpr int kFromRight = 5;
 constexpr int kFromTop = 40;
 constexpr int kPadding = 20;
@@ -76,7 +76,8 @@ ReportVideoViewController::ReportVideoViewController(QWidget* parent)
 void ReportVideoViewController::buildFirstView() {
   mFirstView->setStyleSheet(kReasonLook);
   auto* grid = new QGridLayout(mFirstView);
-  grid->setContentsMargins(kPadding, kPadding - 6, kPadding, kPadding);
+  grid->setContentsMargins(kPadding, kPadding - 6, kPadding, kPadding - 4);
+  grid->setVerticalSpacing(2);
   grid->addWidget(makeLabel(mFirstView, "举报视频", 15), 0, 0, 1, 2);
   grid->addWidget(mVideoTitleLabel, 1, 0, 1, 2);
   for (int i = 0; i < std::ssize(kReasons); ++i) {
@@ -86,7 +87,9 @@ void ReportVideoViewController::buildFirstView() {
     mReasons->addButton(button, i);
     grid->addWidget(button, 2 + i / 2, i % 2);
   }
-  grid->addWidget(mCommitBtn, grid->rowCount(), 0, 1, 2, Qt::AlignHCenter | Qt::AlignBottom);
+  const int lastRow = grid->rowCount();
+  grid->addWidget(mCommitBtn, lastRow, 0, 1, 2, Qt::AlignHCenter | Qt::AlignBottom);
+  grid->setRowStretch(lastRow, 1);
 }
 
 void ReportVideoViewController::reportVideo(const QVariantMap& param) {
