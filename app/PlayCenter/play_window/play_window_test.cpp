@@ -1,4 +1,5 @@
 #include <QApplication>
+#include <QScreen>
 #include <QTest>
 #include <QWheelEvent>
 
@@ -171,6 +172,14 @@ TEST_F(PlayWindow, KeepsTheFilmsShapeWhenAnEdgeIsDragged) {
 
   EXPECT_EQ(sizeFittingVideo({1080, 1920}, 300, {1920, 1080}), QSize(240, 426));
   EXPECT_EQ(sizeFittingVideo({4000, 1000}, 600, {1920, 1080}), QSize(1850, 462));
+  controller.startPlay({1600, 16});
+  EXPECT_GT(controller.window()->height(), bar->height() + TitleViewController::kHeight);
+}
+
+TEST_F(PlayWindow, GrowsForAnErrorWithinTheScreen) {
+  const QRect screen = controller.window()->screen()->availableGeometry();
+  controller.resetWindowErrorPage({screen.bottomRight() - QPoint(400, 240), QSize(600, 340)});
+  EXPECT_TRUE(screen.contains(controller.window()->geometry()));
 }
 
 }  // namespace

@@ -29,6 +29,13 @@ QRect flippedOnScreen(const QRect& frame) {
   return kit::flipped(frame, QGuiApplication::primaryScreen()->geometry().height());
 }
 
+QRect movedInto(QRect frame, const QRect& room) {
+  frame.moveRight(std::min(frame.right(), room.right()));
+  frame.moveBottom(std::min(frame.bottom(), room.bottom()));
+  frame.moveTop(std::max(frame.top(), room.top()));
+  return frame;
+}
+
 void save(const char* key, int value) {
   THDataManager* settings = THDataManager::sharedManager();
   if (settings->exportWithObjectForKey(key) != QVariant(value))
@@ -152,12 +159,9 @@ void PlayerWindowController::workTypeChange(int preset) {
 
 // The lower left corner stays, as far as the screen allows.
 void PlayerWindowController::applyPreset(int preset) {
-  const QRect room = mWindow->screen()->availableGeometry();
   QRect frame({}, kPresets[preset]);
   frame.moveBottomLeft(mWindow->geometry().bottomLeft());
-  frame.moveTop(std::max(frame.top(), room.top()));
-  frame.moveRight(std::min(frame.right(), room.right()));
-  mWindow->setGeometry(frame);
+  mWindow->setGeometry(movedInto(frame, mWindow->screen()->availableGeometry()));
   if (savedWindowType() == WindowType::Borderless) resizeWindowNoBorder();
   saveWindowSize();
 }
@@ -179,7 +183,9 @@ void PlayerWindowController::fullScreenChanged(bool fullScreen) {
 }
 
 void PlayerWindowController::resetWindowErrorPage(const QRect& frame) {
-  if (!mWindow->isFullScreen()) mWindow->setGeometry(frame);
+  // A small window in a corner would grow over the screen's edge, and its buttons with it.
+  if (!mWindow->isFullScreen() && frame != mWindow->geometry())
+    mWindow->setGeometry(movedInto(frame, mWindow->screen()->availableGeometry()));
   mWindow->setMinimumSize(kErrorPageSize);
 }
 
@@ -191,7 +197,9 @@ void PlayerWindowController::saveWindowSize() const {
 }
 
 void PlayerWindowController::saveOrigin() const {
-  const QRect frame = flippedOnScreen(mWindow->geometry());
+  // Full screen is a move too, and the viewer may quit in it.
+  const QRect frame =
+      flippedOnScreen(mWindow->isFullScreen() ? mWindow->normalGeometry() : mWindow->geometry());
   save(PlayWndX, frame.x());
   save(PlayWndY, frame.y());
 }

@@ -7,6 +7,8 @@ namespace {
 constexpr int kLongSide = 400;
 constexpr int kShortSide = 240;
 constexpr int kScreenMargin = 70;
+// However narrow the film, the bars need their room.
+constexpr QSize kRoomForBars(160, 120);
 
 }  // namespace
 
@@ -15,8 +17,9 @@ QSize minimumWindowSize(WindowType type, const QSizeF& video) {
   if (type == WindowType::Standard)
     return landscape ? QSize(kLongSide, kShortSide) : QSize(kShortSide, kLongSide);
   const auto ratio = float(video.width() / video.height());
-  if (landscape) return {kLongSide, int(std::ceil(kLongSide / ratio))};
-  return {int(std::ceil(ratio * kLongSide)), kLongSide};
+  const QSize least = landscape ? QSize(kLongSide, int(std::ceil(kLongSide / ratio)))
+                                : QSize(int(std::ceil(ratio * kLongSide)), kLongSide);
+  return least.expandedTo(kRoomForBars);
 }
 
 QSize sizeFittingVideo(const QSizeF& video, int height, const QSize& screen) {
