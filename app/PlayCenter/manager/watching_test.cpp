@@ -9,6 +9,7 @@
 
 #include "app/ComponentCenter/controls/image_button.h"
 #include "app/ComponentCenter/controls/text_views.h"
+#include "app/ComponentCenter/settings/file_helper.h"
 #include "app/DB/realm_fetcher.h"
 #include "app/NUVNotification/commands.h"
 #include "app/PlayCenter/cast_player/wireless_player.h"
@@ -22,6 +23,7 @@
 #include "common/osal/whole_file.h"
 #include "player/playerengine/engine/engine_player.h"
 #include "sdk/kit/notifications.h"
+#include "sdk/tracking/tracking.h"
 #include "service/local_service.h"
 #include "tests/renderer/scripted_renderer.h"
 #include "tests/support/media_file.h"
@@ -223,6 +225,65 @@ TEST_F(Watching, APlaylistPlaysOnAndALateAnswerForAShowChangesNothing) {
   ASSERT_TRUE(eventually([&] { return list->numuerOfTotalPage() > 0; }));
   EXPECT_EQ(list->numuerOfTotalPage(), 6);
   EXPECT_EQ(list->nextVideoParam().value_or(QVariantMap()).value("vid"), "sampleFilm34");
+
+  ASSERT_TRUE(plays("sampleFilm33"));
+  bar->listBtnClick();
+  const QWidget* row = list->tableView->rowView(2);
+  QTest::mouseClick(list->window()->windowHandle(), Qt::LeftButton, {},
+                    row->mapTo(list->window(), row->rect().center()));
+  EXPECT_TRUE(plays("sampleFilm35"));
+  EXPECT_TRUE(list->isVisible());
+}
+
+TEST_F(Watching, EachPlayHasAStartAndAnEndRecordAndTheNextEpisodeTheChainsId) {
+  const QObject listening;
+  QStringList records;
+  const auto note = [&](const QVariantMap& event) {
+    const QVariantMap play = event["args"].toMap();
+    if (!play.contains("play_codes")) return;
+    records << QStringList{event["event_id"].toString(), event["arg1"].toString().right(2),
+                           play.contains("LUCSessionID") ? "chained" : "chosen"}
+                   .join(' ');
+  };
+  QObject::connect(ZTAnalytics::getInstance()->getDefaultTracker(), &ZTTracker::sent, &listening,
+                   note);
+  ASSERT_TRUE(open(episode(kShortShow, 1)));
+  ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
+  manager.seekPlayer(39);
+  ASSERT_TRUE(plays(episode(kShortShow, 2)));
+  manager.stopPlayer();
+  EXPECT_EQ(records.join(", ").toStdString(),
+            "12002 e1 chosen, 12003 e1 chosen, 12002 e2 chained, 12003 e2 chained");
+}
+
+TEST_F(Watching, TheServiceIsToldThePosition) {
+  ASSERT_TRUE(open(kPlainFilm));
+  bar->progressSeekToDouble(0.5);
+  EXPECT_TRUE(eventually([&] {
+    return std::ranges::any_of(service.requests("/playlog/open/push.json"), [](const auto& push) {
+      return (push.target + push.body).find("po=20000") != std::string::npos;
+    });
+  }));
+}
+
+TEST_F(Watching, TheDownloadsOfAShowPlayOneAfterTheOther) {
+  const support::TempFolder folder;
+  QVariantList videos;
+  for (const char* name : {"one.mp4", "unfinished.mp4", "three.mp4"}) {
+    std::filesystem::copy(support::mediaFile({.seconds = 30}), folder / name);
+    videos << QVariantMap{{"filepath", (folder / name).c_str()},
+                          {"state", videos.size() == 1 ? "暂停" : "完成"}};
+  }
+  NUVFileHelper::archiveObjectToApplicationSupport(
+      QVariantList{QVariantMap{{"showid", "show"}, {"videos", videos}}}, "taskjson");
+  manager.openLocal({{data_sources::kKey, data_sources::kDownloads},
+                     {"showid", "show"},
+                     {"filepath", (folder / "one.mp4").c_str()}});
+  ASSERT_TRUE(plays());
+  EXPECT_FALSE(bar->listButton->isHidden());
+  manager.seekPlayer(29);
+  EXPECT_TRUE(eventually([&] { return list->window()->windowTitle() == "three[本地]"; }));
+  EXPECT_TRUE(plays());
 }
 
 TEST_F(Watching, DroppedFilmsKeepTheirOwnSubtitlesAndDelay) {
