@@ -1,6 +1,7 @@
 #include <QJsonDocument>
 #include <QScrollBar>
 
+#include "app/ComponentCenter/controls/status_views.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/views.h"
 #include "app/ComponentCenter/tabs/channel_buttons.h"
@@ -143,6 +144,18 @@ TEST_F(FilterPage, OnlyTheLatestPickCounts) {
   ASSERT_TRUE(support::runUntil([&] { return !titles().isEmpty(); }));
   QTest::qWait(700);
   EXPECT_EQ(titles(), QStringList({"0", "1"}));
+}
+
+TEST_F(FilterPage, AFailureIsNoEmptyResult) {
+  service.script(kAction, {.status = 500});
+  page.reloadWith(tab("全部"), "电影");
+  ASSERT_TRUE(support::runUntil([&] { return page.filterResultView->netErrorView->isVisible(); }));
+  EXPECT_FALSE(page.filterResultView->noResultTextField->isVisible());
+
+  service.script(kAction, {.body = pageOf(0, 2, 2)});
+  page.reloadCurrentPage();
+  ASSERT_TRUE(support::runUntil([&] { return !titles().isEmpty(); }));
+  EXPECT_FALSE(page.filterResultView->netErrorView->isVisible());
 }
 
 TEST_F(FilterPage, AsksForWhatTheRowsShow) {

@@ -1,5 +1,6 @@
 #include "app/MainCenter/filter_page/result_view.h"
 
+#include "app/ComponentCenter/controls/status_views.h"
 #include "app/ComponentCenter/controls/views.h"
 #include "app/MainCenter/cms_items/page_look.h"
 #include "app/MainCenter/cms_modules/module_list.h"
@@ -22,7 +23,8 @@ CMSFilterResultView::CMSFilterResultView(QWidget* parent)
                            [this](int row) { return viewForRow(row); }},
                           this)),
       noResultTextField(look::label(this, look::fonts().fontYaheiBold16(),
-                                    look::colors().moduleSubtitleColor(), "无筛选结果")) {
+                                    look::colors().moduleSubtitleColor(), "无筛选结果")),
+      netErrorView(new NUVNetworkErrorView(this)) {
   setupUI();
 }
 
@@ -30,7 +32,9 @@ void CMSFilterResultView::setupUI() {
   auto* pins = new kit::PinLayout(this);
   pins->pin(list).fill().top(kListTop);
   pins->pin(noResultTextField).center();
+  pins->pin(netErrorView).fill();
   noResultTextField->hide();
+  netErrorView->hide();
   connect(list, &ModuleList::scrolled, this, &CMSFilterResultView::scrollBoundsChanged);
   connect(list, &ModuleList::resized, this, &CMSFilterResultView::viewBoundsChanged);
 }
@@ -55,6 +59,7 @@ void CMSFilterResultView::reloadWith(const QVariantMap& params) {
   viewModel->requestResults(
       params, [this](const ModuleViewModels& batches, int64_t total, bool reachedEnd) {
         mIsReloading = false;
+        if (batches.isEmpty() && viewModel->lastRequestFailed()) return showFailure();
         if (delegate) delegate->cmsFilterResultViewDidUpdateTotalCount(this, total);
         noResultTextField->setVisible(batches.isEmpty());
         showBatches(reachedEnd);
@@ -62,9 +67,21 @@ void CMSFilterResultView::reloadWith(const QVariantMap& params) {
       });
 }
 
+void CMSFilterResultView::showFailure() {
+  netErrorView->show();
+  mShowsLoadingSign = false;
+  NUVNotification::asyncPostNotify(commands::kCMSLoadError);
+}
+
+// At once for a page that is closed: a moment later the sign is that of the next page.
+void CMSFilterResultView::hideEvent(QHideEvent*) {
+  if (!mIsReloading) endLoadingSign();
+}
+
 void CMSFilterResultView::clean() {
   mShouldReloadData = mNoMoreResult = mIsReloading = false;
   noResultTextField->hide();
+  netErrorView->hide();
   viewModel->resetResults();
   list->tableView->reloadData();
   // Usually the next reload follows at once, and takes the sign over.

@@ -8,6 +8,7 @@
 class CMSFilterResultView;
 class MVTextField;
 class ModuleList;
+class NUVNetworkErrorView;
 
 class CMSFilterResultViewDeleagate {
  public:
@@ -34,6 +35,7 @@ class CMSFilterResultView : public QWidget {
   CMSFilterResultViewModel* const viewModel;
   ModuleList* const list;
   MVTextField* const noResultTextField;
+  NUVNetworkErrorView* const netErrorView;  // when not even the first results have come
 
  private:
   void setupUI();
@@ -44,7 +46,9 @@ class CMSFilterResultView : public QWidget {
   void viewBoundsChanged();
   void loadMoreIfNearEnd();
   void showBatches(bool reachedEnd);
+  void showFailure();
   void endLoadingSign();
+  void hideEvent(QHideEvent*) override;
 
   bool mShouldReloadData = false;  // no request runs, and there is a list to go on with
   bool mNoMoreResult = false;

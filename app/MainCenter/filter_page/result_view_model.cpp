@@ -44,6 +44,7 @@ void CMSFilterResultViewModel::requestResults(const std::optional<QVariantMap>& 
   if (hasAllResults() || mNoMoreResult) return finish(completion);
   if (!params && mRequestingParams.isEmpty()) return completion({}, 0, false);
   if (params) mRequestingParams = *params;
+  mLastRequestFailed = false;
   mLoadPage = params ? 1 : mLoadPage + 1;
   mRequestingParams["page"] = QString::number(mLoadPage);
   mRequestCount = mRequestingParams.value("count").toLongLong();
@@ -79,6 +80,7 @@ void CMSFilterResultViewModel::takeFailure(const ServiceError& error,
                                            const Completion& completion) {
   // Without an error the body was empty, which is how the service ends a list.
   mNoMoreResult = !error;
+  mLastRequestFailed = !mNoMoreResult;
   --mLoadPage;
   finish(completion);
 }

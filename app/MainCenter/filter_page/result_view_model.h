@@ -22,6 +22,8 @@ class CMSFilterResultViewModel : public QObject {
   void resetResults();
 
   const ModuleViewModels& moduleViewModels() const { return mModuleViewModels; }
+  // Whether the service could not be reached or refused, so that the list may be incomplete.
+  bool lastRequestFailed() const { return mLastRequestFailed; }
   // Made on first use; null for a row that is none.
   CMSModuleView* moduleViewAtIndex(int index);
   void updateModuleViewsWithWidth(qreal width);
@@ -49,4 +51,5 @@ class CMSFilterResultViewModel : public QObject {
   int64_t mRequestCount = 0;
   int mEmptyPages = 0;  // in a row
   bool mNoMoreResult = false;
+  bool mLastRequestFailed = false;
 };
