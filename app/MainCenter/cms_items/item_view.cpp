@@ -23,7 +23,7 @@ constexpr QSize kLargestMarkPicture(64, 22);
 constexpr QColor kScoreColor(255, 111, 13);
 
 void setTextAndToolTip(MVTextField* field, const QString& text) {
-  field->setText(text);
+  field->setText(text.simplified());
   field->setToolTip(text.isEmpty() ? text : Qt::convertFromPlainText(text));
 }
 

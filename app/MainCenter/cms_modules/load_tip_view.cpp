@@ -11,6 +11,7 @@ constexpr const char* kTips[] = {"努力加载中", "已为您更新到最新内
 constexpr QSize kFirstSize(160, 28);
 constexpr QSize kSize(180, 28);
 constexpr int kTextMargins = 30;
+constexpr QColor kShade(4, 4, 4, 128);
 
 }  // namespace
 
@@ -29,8 +30,9 @@ void CMSLoadTipView::showLoadState(unsigned state) {
 
 void CMSLoadTipView::paintEvent(QPaintEvent*) {
   QPainter painter(this);
-  kit::Layer{.background = QColor(4, 4, 4, 128), .cornerRadius = height() / 2.0}.paint(painter,
-                                                                                       rect());
+  // On the page's own ground, or the titles of the tabs under it would show through its text.
+  for (const QColor& fill : {look::colors().cmsBackgroundColor(), kShade})
+    kit::Layer{.background = fill, .cornerRadius = height() / 2.0}.paint(painter, rect());
   painter.setPen(Qt::white);
   painter.drawText(rect().translated(0, -1), Qt::AlignCenter,
                    fontMetrics().elidedText(mLoadTip, Qt::ElideRight, width() - kTextMargins));
