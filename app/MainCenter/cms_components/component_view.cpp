@@ -13,6 +13,7 @@ constexpr int kMostBesideFocus = 5;
 }  // namespace
 
 void CMSComponentView::build(const ComponentViewModel& model) {
+  mBuiltFor = model;
   setComponentVM(model);
   loadSubviews();
 }
@@ -49,6 +50,7 @@ void CMSComponentView::showItems(const ItemViewModels& items) {
 }
 
 void CMSComponentView::prepareItem(CMSItemViewModel& item, int) const {
+  item.type = mBuiltFor->itemType();
   item.resizeType = CMSItemViewModel::kToMaxWidth;
 }
 
@@ -63,9 +65,9 @@ void CMSComponentView::updateFrameWithCalculatedResult(const CMSComponentCalcula
 }
 
 QRectF CMSComponentView::frameOfItem(int index, const CMSComponentCalculatedResult& result) const {
-  const auto [row, column] = std::div(index, mComponentVM->columns());
-  return {std::trunc((result.itemWidth + mComponentVM->itemHorizontalSpacing()) * column),
-          std::trunc((result.itemHeight + mComponentVM->itemVerticalSpacing()) * row),
+  const auto [row, column] = std::div(index, mBuiltFor->columns());
+  return {std::trunc((result.itemWidth + mBuiltFor->itemHorizontalSpacing()) * column),
+          std::trunc((result.itemHeight + mBuiltFor->itemVerticalSpacing()) * row),
           result.itemWidth, result.itemHeight};
 }
 
@@ -122,8 +124,8 @@ void CMSFocusHorizontalComponentView::prepareItem(CMSItemViewModel& item, int in
 
 QRectF CMSFocusHorizontalComponentView::frameOfItem(
     int index, const CMSComponentCalculatedResult& result) const {
-  const qreal across = result.itemWidth + componentVM()->itemHorizontalSpacing();
-  const qreal down = result.itemHeight + componentVM()->itemVerticalSpacing();
+  const qreal across = result.itemWidth + builtFor().itemHorizontalSpacing();
+  const qreal down = result.itemHeight + builtFor().itemVerticalSpacing();
   if (index == 0) return {0, 0, across + result.itemWidth, down + result.itemHeight};
   const bool isUpper = index <= firstLineCount();
   const int place = index - 1 - (isUpper ? 0 : firstLineCount());

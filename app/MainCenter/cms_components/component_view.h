@@ -22,6 +22,8 @@ class CMSComponentView : public QWidget {
   using QWidget::QWidget;
 
   const ComponentViewModel& componentVM() const { return mComponentVM; }
+  // The first model. The cells keep its number and shape, whichever model's items they show.
+  const CMSComponentViewModel& builtFor() const { return *mBuiltFor; }
   // The model before is followed no more.
   void setComponentVM(const ComponentViewModel& model);
 
@@ -53,6 +55,7 @@ class CMSComponentView : public QWidget {
  private:
   void build(const ComponentViewModel& model);
 
+  ComponentViewModel mBuiltFor;
   ComponentViewModel mComponentVM;
   QMetaObject::Connection mBinding;
   QList<CMSItemView*> mItemViews;

@@ -17,6 +17,9 @@ constexpr int kChangeButtonLift = 6;
 constexpr int kPreviousLeft = 5;
 constexpr int kNextRight = 15;
 constexpr int kArrowLift = 5;
+// The visible posters and the gap after each are this much wider than the component. Paging by any
+// other width would cut the first poster.
+constexpr int kPageOverhang = 4;
 constexpr int kSingleTitleOverhang = 16;  // the button's own margin
 
 kit::PinLayout& pinsOf(QWidget* view) { return *static_cast<kit::PinLayout*>(view->layout()); }
@@ -46,7 +49,7 @@ CMSRankComponentView::CMSRankComponentView(QWidget* parent)
   mvTabView->delegate = this;
 
   auto* pins = new kit::PinLayout(this);
-  pins->pin(scrollView).left().right().top(kHeaderHeight).bottom();
+  pins->pin(scrollView).left().right(-kPageOverhang).top(kHeaderHeight).bottom();
   pins->pin(previousButton).left(kPreviousLeft).centerY(-kArrowLift);
   pins->pin(nextButton).right(kNextRight).centerY(-kArrowLift);
 }
@@ -78,10 +81,11 @@ QRectF CMSRankComponentView::frameOfItem(int index,
 }
 
 void CMSRankComponentView::didPlaceItems() {
-  const CMSComponentCalculatedResult result = componentVM()->initialMatrix();
+  const CMSComponentCalculatedResult result = builtFor().initialMatrix();
   const int shown =
       int(std::min(allItemViews().size(), componentVM()->showingItemViewModels().size()));
-  containerView->resize(int(frameOfItem(shown, result).left()), int(result.itemHeight));
+  // Rounded down, so that no last point is left to page to.
+  containerView->resize(int(frameOfItem(shown, result).left()) - 1, int(result.itemHeight));
   const QScrollBar* position = scrollView->horizontalScrollBar();
   scrollViewDocumentPositionIsBeginning(scrollView, position->value() == 0,
                                         position->value() == position->maximum());

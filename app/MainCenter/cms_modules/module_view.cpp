@@ -64,7 +64,7 @@ CMSComponentView* CMSModuleView::addComponent(const ComponentViewModel& model) {
 void CMSModuleView::stackComponents(bool ignoreVisibleRect) {
   int top = 0;
   for (CMSComponentView* view : std::as_const(componentViews)) {
-    const CMSComponentViewModel& model = *view->componentVM();
+    const CMSComponentViewModel& model = view->builtFor();
     const qreal height = model.componentViewHeight();
     mContainerPins->pin(view).left().right().top(top).height(int(height));
     view->updateFrameWithCalculatedResult(model.initialMatrix(), ignoreVisibleRect);
@@ -108,8 +108,7 @@ void CMSModuleTabView::layoutContainerUI() {
   mvTabView->delegate = this;
   const qreal width = mvTabView->setButtonWithTitleArray(moduleViewModel->tabTitles());
   mPins->pin(mvTabView).rightOf(titleTextField, kTabsGap).top().width(width).height(kTabBarHeight);
-  // Without a title the tabs would lie under the items.
-  mvTabView->raise();
+  mvTabView->raise();  // A carousel or a ranking leaves no line for them.
   if (!moduleViewModel->dataSource.isEmpty()) addComponent(moduleViewModel->dataSource.first());
   stackComponents(false);
 }

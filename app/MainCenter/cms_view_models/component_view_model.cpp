@@ -41,13 +41,6 @@ CMSComponentType typeOf(const CMSComponentModel& model) {
   return inCircles ? CMSComponentTypePicListCircle : type;
 }
 
-unsigned itemTypeOf(CMSComponentType type) {
-  if (type == CMSComponentTypeHList) return CMSItemViewModel::kHorizontal;
-  const bool upright = type == CMSComponentTypeVList || type == CMSComponentTypeRankA ||
-                       type == CMSComponentTypeTrack;
-  return upright ? CMSItemViewModel::kVertical : CMSItemViewModel::kPlain;
-}
-
 ComponentViewModel makeViewModel(const CMSComponentModel& model) {
   const CMSComponentType type = typeOf(model);
   if (type == CMSComponentTypeTrack) return std::make_shared<CMSTrackComponentViewModel>(model);
@@ -87,7 +80,7 @@ ItemViewModels CMSComponentViewModel::itemsOf(const CMSComponentModel& model) co
     itemModel.pageName = pageName();
     const ItemViewModel item = CMSItemViewModel::itemViewModelWithType(itemModel);
     item->isPlaceHolder = itemModel.title == kPlaceholderTitle;
-    item->type = itemTypeOf(type);
+    item->type = itemType();
     items.append(item);
   }
   return items;
@@ -184,6 +177,13 @@ bool CMSComponentViewModel::isSupported() const {
 bool CMSComponentViewModel::haveChangeText() const {
   return !changeText().isEmpty() && canShowComponent() &&
          numberOfItems() / numbersOfShowingItems() > 1;
+}
+
+unsigned CMSComponentViewModel::itemType() const {
+  if (type == CMSComponentTypeHList) return CMSItemViewModel::kHorizontal;
+  const bool upright = type == CMSComponentTypeVList || type == CMSComponentTypeRankA ||
+                       type == CMSComponentTypeTrack;
+  return upright ? CMSItemViewModel::kVertical : CMSItemViewModel::kPlain;
 }
 
 int CMSComponentViewModel::itemNumOfLine() const {

@@ -55,6 +55,7 @@ class CMSComponentViewModel : public QObject {
   bool haveChangeText() const;
 
   virtual int numberOfItems() const { return int(dataSourceArray.size()); }
+  unsigned itemType() const;
   int itemNumOfLine() const;
   int componentLineNum() const;
   int numbersOfShowingItems() const { return componentLineNum() * itemNumOfLine(); }

@@ -95,8 +95,10 @@ qreal CMSModuleViewModel::contentHeight() const {
 }
 
 int CMSModuleViewModel::titleHeight() const {
-  const bool hasNone = title.isEmpty() || isCarouselWithfirstComponent() ||
-                       isRankWithFirstComponent() || isTrackFirstComponent();
+  // Tabs stand in the title's line, also when there is no title.
+  const bool isBare = title.isEmpty() && type != CMSModuleTypeTab;
+  const bool hasNone = isBare || isCarouselWithfirstComponent() || isRankWithFirstComponent() ||
+                       isTrackFirstComponent();
   return hasNone ? 0 : kTitleHeight;
 }
 
