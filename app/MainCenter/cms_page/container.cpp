@@ -36,6 +36,8 @@ CMSContainerViewController::CMSContainerViewController(QWidget* parent)
       mShouldRefreshAfterLogin(!THDataManager::sharedManager()
                                     ->exportWithObjectForKey(settings_keys::user_id)
                                     .isValid()) {
+  // As the page does, which drops its strip for this bar: the configuration may have come already.
+  mUseOldSecondChannel = usesOldSecondChannel(false);
   channelVC->delegate = this;
   secondChannelView->delegate = this;
   mediaDownloadVC->hide();

@@ -57,6 +57,7 @@ class CMSContainerViewController : public QWidget,
   // In container_web.cpp.
   MVWebView* cmsWebView();
   void watchNavigation(MVWebView* view);
+  MVWebView* webViewInSight() const;  // null for a page of another kind
   void loadWebPage(const QString& address);
   void reloadWebPage();
   void buildinWebViewNotificationAction(const QString& url);

@@ -1,6 +1,7 @@
 // The container's web pages: the channel's own, the floating one, and their full screen.
 
 #include <QCloseEvent>
+#include <QTimer>
 #include <QWebEngineLoadingInfo>
 
 #include "app/ComponentCenter/controls/screen_activity_tool.h"
@@ -19,6 +20,7 @@
 namespace {
 
 constexpr char kScreenActivity[] = "livePlayer";
+constexpr std::chrono::seconds kNextLoadDelay{1};
 
 void loadSkinCookie(const QUrl& page) {
   const QString setting = serviceKey(service_keys::kCookieDomain);
@@ -59,22 +61,37 @@ MVWebView* CMSContainerViewController::cmsWebView() {
     return isServicePage(page) || (!mWebChannelHost.isEmpty() && page.host() == mWebChannelHost);
   };
   mPagePins->pin(mCmsWebView).fill();
+  connect(mCmsWebView, &MVWebView::newWindowRequested, this, [](const QUrl& url) {
+    CMSH5Protocol::parseH5BlankUrlProtocol(url.toString(QUrl::FullyEncoded));
+  });
   watchNavigation(mCmsWebView);
   return mCmsWebView;
 }
 
 void CMSContainerViewController::watchNavigation(MVWebView* view) {
-  connect(view, &MVWebView::newWindowRequested, this, [](const QUrl& url) {
-    CMSH5Protocol::parseH5BlankUrlProtocol(url.toString(QUrl::FullyEncoded));
-  });
+  const auto fail = [this, view] {
+    if (view == webViewInSight()) loadIndicator->errorLoading();
+  };
+  // A load is stopped for the next one, but also for good, when its answer is no page.
+  auto* afterStop = new QTimer(view);
+  afterStop->setSingleShot(true);
+  afterStop->callOnTimeout(this, fail);
   connect(view->page(), &QWebEnginePage::loadingChanged, this,
-          [this, view](const QWebEngineLoadingInfo& load) {
-            if (view->isHidden() || showsFloatingPage() || load.url().scheme() == "about") return;
-            if (load.status() == QWebEngineLoadingInfo::LoadSucceededStatus)
-              loadIndicator->endLoading();
-            if (load.status() == QWebEngineLoadingInfo::LoadFailedStatus)
-              loadIndicator->errorLoading();
+          [=, this](const QWebEngineLoadingInfo& load) {
+            afterStop->stop();
+            if (view != webViewInSight()) return;
+            const auto status = load.status();
+            if (status == QWebEngineLoadingInfo::LoadStoppedStatus)
+              afterStop->start(kNextLoadDelay);
+            if (load.url().scheme() == "about") return;
+            if (status == QWebEngineLoadingInfo::LoadSucceededStatus) loadIndicator->endLoading();
+            if (status == QWebEngineLoadingInfo::LoadFailedStatus) fail();
           });
+}
+
+MVWebView* CMSContainerViewController::webViewInSight() const {
+  if (showsFloatingPage()) return mWebFloatVC->flaoatWebView();
+  return mCmsWebView && !mCmsWebView->isHidden() ? mCmsWebView : nullptr;
 }
 
 void CMSContainerViewController::loadWebPage(const QString& address) {
@@ -127,14 +144,15 @@ void CMSContainerViewController::loadFloatingPage(const QString& address) {
          CMSH5Protocol::parseH5BlankUrlProtocol, CMSH5Protocol::parseH5BuildinProtocol},
         containerView);
     mWebFloatVC->delegate = this;
+    watchNavigation(mWebFloatVC->flaoatWebView());
   }
   coverWith(mWebFloatVC);
   mWebFloatVC->loadURL(url);
 }
 
 void CMSContainerViewController::fullScreenPlay() {
-  MVWebView* view = showsFloatingPage() ? mWebFloatVC->flaoatWebView() : mCmsWebView;
-  if (mFullScreenView || !view || view->isHidden()) return;
+  MVWebView* view = webViewInSight();
+  if (mFullScreenView || !view) return;
   ScreenActivityTool::sharedInstance()->startScreenActivity(kScreenActivity);
   mFullScreenView = view;
   view->setParent(nullptr);

@@ -48,14 +48,14 @@ class Pages : public testing::Test {
     service.script("/picture/", {.status = 404});  // They take long to make.
   }
 
-  void open() {
+  void open(int width = 1256) {
     container.reset();
     container = std::make_unique<CMSContainerViewController>();
-    container->resize(1256, 900);
+    container->resize(width, 900);
     container->show();
   }
-  [[nodiscard]] bool openHome() {
-    open();
+  [[nodiscard]] bool openHome(int width = 1256) {
+    open(width);
     return runUntil([&] { return moduleIds().size() >= 7; });
   }
 
@@ -179,6 +179,52 @@ TEST_F(Pages, RowsOutOfSightFollowAResize) {
   const CMSItemView* low = shownIn<CMSRankItemView>(container.get()).value(0);
   container->resize(1072, 900);
   EXPECT_TRUE(runUntil([&] { return low->width() == 173 && low->posterView->width() == 173; }));
+}
+
+TEST_F(Pages, ARankingTurnsByWholePosters) {
+  for (const auto& [width, first] : {std::pair{1072, 5}, {1256, 4}, {1400, 3}}) {
+    ASSERT_TRUE(openHome(width));
+    auto* rank = shownIn<CMSRankComponentView>(container.get()).value(0);
+    ASSERT_TRUE(runUntil([&] { return !rank->nextButton->isHidden(); }));
+    rank->nextButton->click();
+    EXPECT_TRUE(runUntil([&] {
+      const int left = rank->allItemViews()[first]->mapTo(rank, QPoint()).x();
+      return rank->nextButton->isHidden() && left >= 0 && left <= 2;
+    })) << width;
+  }
+}
+
+TEST_F(Pages, ATabOfAnotherKindKeepsToItsModule) {
+  const auto tab = [](const char* kind) {
+    return QString(R"({"template":{"tag":"NUV_TILE_%1_LIST"},"title":"%1","line":1,"itemMap":)"
+                   R"({"1":{},"2":{},"3":{},"4":{},"5":{},"6":{},"7":{}}})")
+        .arg(kind);
+  };
+  const QString page = R"({"data":{"moduleList":[{"type":"NUV_TAB","components":[%1,%2]}]}})";
+  service.script(kPages, {.body = page.arg(tab("H"), tab("V")).toStdString()});
+  open();
+  ASSERT_TRUE(runUntil([&] { return !shownIn<CMSItemView>(container.get()).isEmpty(); }));
+  auto* module = shownIn<CMSModuleTabView>(container.get()).value(0);
+  module->mvTabView->selectAtIndex(1, true);
+  module->updateModuleView(true);
+  const PosterView* poster = shownIn<CMSItemView>(module).first()->posterView;
+  EXPECT_EQ(view::visibleRect(poster), poster->rect());
+  EXPECT_GT(poster->mapTo(module, QPoint()).y(), module->mvTabView->geometry().bottom());
+}
+
+TEST_F(Pages, AWebPageThatDoesNotComeEndsWithTheFailureTip) {
+  ASSERT_TRUE(openHome());
+  const auto hasFailed = [&] {
+    return tip() == "内容加载失败请刷新重试" && !container->loadIndicator->loadingView->animating();
+  };
+  service.script("/discover", {.status = 204});
+  container->loadH5Channel(QString::fromStdString(service.baseAddress()) + "/discover", {});
+  EXPECT_TRUE(runUntil(hasFailed));
+
+  service.script("/search/", {.status = 500});
+  NUVNotification::syncPostNotify(commands::kShowSearchPage, QVariantMap{{"searchKey", "山"}});
+  EXPECT_FALSE(hasFailed());
+  EXPECT_TRUE(runUntil(hasFailed));
 }
 
 TEST_F(Pages, WhatWasWhollySeenIsReportedOnce) {
