@@ -1,8 +1,12 @@
 #include "common/http_server/http_answer.h"
 
-#include <algorithm>
-#include <fstream>
+#include <sys/sendfile.h>
 
+#include <algorithm>
+#include <cstdio>
+#include <memory>
+
+#include <boost/asio/post.hpp>
 #include <boost/asio/use_awaitable.hpp>
 #include <boost/asio/write.hpp>
 
@@ -14,7 +18,7 @@ namespace {
 
 namespace asio = boost::asio;
 
-constexpr size_t kPieceSize = 256 * 1024;
+constexpr size_t kPieceSize = 2 * 1024 * 1024;  // then other connections get their turn
 
 constexpr struct {
   std::string_view ending;
@@ -30,6 +34,24 @@ constexpr struct {
     {".srt", "text/plain"},       {".ass", "text/plain"},
     {".ssa", "text/plain"},       {".vtt", "text/vtt"},
 };
+
+// The bytes never enter this process. False when the peer has gone or the file has shrunk.
+asio::awaitable<bool> sendPart(HttpListener::Socket& socket, int file, ByteRange part) {
+  socket.native_non_blocking(true);
+  const auto end = static_cast<off_t>(part.end);
+  for (auto offset = static_cast<off_t>(part.first); offset < end;) {
+    const size_t wanted = std::min(static_cast<size_t>(end - offset), kPieceSize);
+    const ssize_t sent = sendfile(socket.native_handle(), file, &offset, wanted);
+    if (sent > 0) {
+      co_await asio::post(socket.get_executor(), asio::use_awaitable);
+    } else if (sent < 0 && errno == EAGAIN) {
+      co_await socket.async_wait(HttpListener::Socket::wait_write, asio::use_awaitable);
+    } else {
+      co_return false;
+    }
+  }
+  co_return true;
+}
 
 }  // namespace
 
@@ -53,28 +75,21 @@ asio::awaitable<bool> sendFile(HttpListener::Socket& socket, const HttpRequest& 
                                std::filesystem::path path, std::vector<std::string> headers) {
   std::error_code error;
   const size_t size = std::filesystem::file_size(path, error);
-  std::ifstream file;
-  if (!error) file.open(path, std::ios::binary);
-  if (!file.is_open()) co_return co_await sendText(socket, request, 404, std::move(headers), "");
+  const std::unique_ptr<FILE, int (*)(FILE*)> file(error ? nullptr : fopen(path.c_str(), "rbe"),
+                                                   fclose);
+  if (!file) co_return co_await sendText(socket, request, 404, std::move(headers), "");
 
   const Selection selection = selectPart(request, size);
-  size_t left = selection.part.end - selection.part.first;
   headers.push_back("Content-Type: " + contentTypeOf(path));
   headers.push_back("Accept-Ranges: bytes");
-  headers.push_back("Content-Length: " + std::to_string(left));
+  headers.push_back("Content-Length: " + std::to_string(selection.part.end - selection.part.first));
   if (!selection.contentRange.empty())
     headers.push_back("Content-Range: " + selection.contentRange);
   const std::string head = answerHead(selection.status, headers);
   co_await asio::async_write(socket, asio::buffer(head), asio::use_awaitable);
   if (request.method == "HEAD") co_return true;
 
-  file.seekg(static_cast<std::streamoff>(selection.part.first));
-  for (std::vector<char> piece; left > 0; left -= piece.size()) {
-    piece.resize(std::min(left, kPieceSize));
-    if (!file.read(piece.data(), std::ssize(piece))) co_return false;
-    co_await asio::async_write(socket, asio::buffer(piece), asio::use_awaitable);
-  }
-  co_return true;
+  co_return co_await sendPart(socket, fileno(file.get()), selection.part);
 }
 
 }  // namespace service

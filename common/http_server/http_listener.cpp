@@ -1,5 +1,7 @@
 #include "common/http_server/http_listener.h"
 
+#include <csignal>
+
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
 #include <boost/asio/redirect_error.hpp>
@@ -46,6 +48,15 @@ asio::awaitable<http::request<http::string_body>> readRequest(tcp::socket& socke
   co_return request;
 }
 
+void serve(asio::io_context& io) {
+  // sendfile has no flag against the signal that a vanished peer raises.
+  sigset_t signals;
+  sigemptyset(&signals);
+  sigaddset(&signals, SIGPIPE);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+  io.run();
+}
+
 }  // namespace
 
 HttpListener::HttpListener(const std::string& address, uint16_t port, int threads,
@@ -53,7 +64,7 @@ HttpListener::HttpListener(const std::string& address, uint16_t port, int thread
     : mResponder(std::move(responder)),
       mAcceptor(mIo, tcp::endpoint(asio::ip::make_address(address), port)) {
   asio::co_spawn(mIo, accept(), asio::detached);
-  for (int i = 0; i < threads; ++i) mThreads.emplace_back([this] { mIo.run(); });
+  for (int i = 0; i < threads; ++i) mThreads.emplace_back(serve, std::ref(mIo));
 }
 
 HttpListener::~HttpListener() { mIo.stop(); }
