@@ -119,6 +119,7 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   void transportStateAnswered(const QString& transportState);
   void playingAnswered();
   void stoppedAnswered();
+  void repeatDroppedStartSeek();
   void firstSignOfPlay(const QString& reason);
   void wirelessPlayerPlayEvent();
   void wirelessPlayerPauseEvent();
@@ -148,6 +149,7 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   std::atomic<uint64_t> mProjection = 0;  // counts them
   int32_t curPlayerType = 0;
   double startPlayPosition = 0;  // milliseconds
+  bool mIsStartSeekInDoubt = false;
   bool isRetryProj = false;
   int32_t tpUrlCount = 0;
   bool isGetSetAVUrlResult = false;

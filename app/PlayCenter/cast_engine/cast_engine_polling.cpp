@@ -33,8 +33,9 @@ void MXCoreMultiScreevIzudirInternal::positionAnswered(int64_t milliseconds) {
   if (state == kStopped) return;
   if (milliseconds > 0) {
     if (std::exchange(isNeedNotifyPlayingSuc, false)) notifyProjSucc();
-    firstSignOfPlay("PROG");
     position = static_cast<double>(milliseconds) / 1000;
+    repeatDroppedStartSeek();
+    firstSignOfPlay("PROG");
   }
   lastGetStateTime = now();
   if (delegateAnswers(Message::UpdatePosition)) {
@@ -54,7 +55,17 @@ void MXCoreMultiScreevIzudirInternal::playingAnswered() {
   if (!std::exchange(isEverGetPlayingState, true)) firstPlayingStateTime = now();
   wirelessPlayerPlayEvent();
   if (std::exchange(isNeedNotifySuccPlay, false)) notifyProjSuccPlay();
-  firstSignOfPlay("STAT");
+  if (isNeedNotifyTPPlaySuc) {
+    firstSignOfPlay("STAT");
+    mIsStartSeekInDoubt = !isLivePlaying;
+  }
+}
+
+// Some renderers say PLAYING before they have opened the stream, and drop a seek until they have.
+void MXCoreMultiScreevIzudirInternal::repeatDroppedStartSeek() {
+  if (!std::exchange(mIsStartSeekInDoubt, false)) return;
+  if (startPlayPosition - position * 1000 > kLongestStartNotSought)
+    seekTo(startPlayPosition / 1000);
 }
 
 void MXCoreMultiScreevIzudirInternal::stoppedAnswered() {

@@ -58,6 +58,7 @@ void MXCoreMultiScreevIzudirInternal::startProjection(const QString& url, const 
   ++mProjection;
   positionTimer.stop();
   mStoppedCount = 0;
+  mIsStartSeekInDoubt = false;
 
   MXCoreMultiScreenDevice renderer = *playingDevice;
   startPlayPosition = start * 1000;
@@ -129,6 +130,7 @@ void MXCoreMultiScreevIzudirInternal::pause() {
 
 void MXCoreMultiScreevIzudirInternal::seekTo(double seconds) {
   if (state == kStopped || state == kPreparing) return;
+  mIsStartSeekInDoubt = false;
   airPlaying = true;
   if (delegateAnswers(Message::SeekDone)) delegate->wirelessPlayerSeekDone(this);
   player->seekTo(millisecondsOf(seconds), nullptr, nullptr);

@@ -208,6 +208,18 @@ TEST_F(Cast, ALateFaultOfTheRendererBeforeChangesNothing) {
   EXPECT_EQ(player.view()->curViewMode(), Overlay::kCasting);
 }
 
+TEST_F(Cast, AStartPositionThatTheRendererDroppedIsSoughtAgain) {
+  tv.script("Seek", support::soapAnswer("Seek", ""));
+  cast(tv, 42);
+  ASSERT_TRUE(got(tv, "Play"));
+  poll();
+  ASSERT_TRUE(got(tv, "Seek"));
+  tv.set("RelTime", "0:00:01");
+  EXPECT_TRUE(runUntil([&] {
+    return std::ranges::count(tv.actions(), "Seek InstanceID=0 Unit=REL_TIME Target=00:00:42") == 2;
+  }));
+}
+
 TEST_F(Cast, AfterTheNetworkHasReturnedARetryGoesOnAtThePosition) {
   playAt(42);
   setConnected(false);
