@@ -109,6 +109,7 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   void reportIfNew(const MXCoreMultiScreenDevice& renderer);
 
   void startProjection(const QString& url, const QString& title, double start);
+  void sendStart(const MXCoreMultiScreenDevice& renderer, const QString& title, double start);
   void startAccepted(const MXCoreMultiScreenDevice& renderer);
   void startRejected(int code);
   void beginPlayEvent();
@@ -119,6 +120,7 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   void transportStateAnswered(const QString& transportState);
   void playingAnswered();
   void stoppedAnswered();
+  bool isOldPosition(int64_t milliseconds);
   void repeatDroppedStartSeek();
   void firstSignOfPlay(const QString& reason);
   void wirelessPlayerPlayEvent();
@@ -150,6 +152,8 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   int32_t curPlayerType = 0;
   double startPlayPosition = 0;  // milliseconds
   bool mIsStartSeekInDoubt = false;
+  bool mMayTellOldPosition = false;  // the renderer had another video of ours just before
+  std::optional<int64_t> mOldPosition;
   bool isRetryProj = false;
   int32_t tpUrlCount = 0;
   bool isGetSetAVUrlResult = false;

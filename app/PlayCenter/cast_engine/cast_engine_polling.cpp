@@ -31,7 +31,7 @@ void MXCoreMultiScreevIzudirInternal::p_keepConnect() {
 
 void MXCoreMultiScreevIzudirInternal::positionAnswered(int64_t milliseconds) {
   if (state == kStopped) return;
-  if (milliseconds > 0) {
+  if (milliseconds > 0 && !isOldPosition(milliseconds)) {
     if (std::exchange(isNeedNotifyPlayingSuc, false)) notifyProjSucc();
     position = static_cast<double>(milliseconds) / 1000;
     repeatDroppedStartSeek();
@@ -41,6 +41,14 @@ void MXCoreMultiScreevIzudirInternal::positionAnswered(int64_t milliseconds) {
   if (delegateAnswers(Message::UpdatePosition)) {
     delegate->wirelessPlayerUpdatePosition(this, position);
   }
+}
+
+// Until it plays the new video, a renderer may go on telling where the one before ended. That would
+// end the new one at once, so its position counts only once it has moved.
+bool MXCoreMultiScreevIzudirInternal::isOldPosition(int64_t milliseconds) {
+  if (!mOldPosition) mOldPosition = milliseconds;
+  if (milliseconds != mOldPosition) mMayTellOldPosition = false;
+  return mMayTellOldPosition;
 }
 
 void MXCoreMultiScreevIzudirInternal::transportStateAnswered(const QString& transportState) {

@@ -61,6 +61,9 @@ void MXCoreMultiScreevIzudirInternal::startProjection(const QString& url, const 
   mIsStartSeekInDoubt = false;
 
   MXCoreMultiScreenDevice renderer = *playingDevice;
+  mMayTellOldPosition = !isRetryProj && isUserEverProjectVideo && renderer.uuid == lastProjUuid;
+  mOldPosition.reset();
+  const bool isBusy = mMayTellOldPosition && state != kStopped;
   startPlayPosition = start * 1000;
   state = kPreparing;
   isGetSetAVUrlResult = false;
@@ -74,6 +77,15 @@ void MXCoreMultiScreevIzudirInternal::startProjection(const QString& url, const 
   lastProjVid = presentText(textOf(videoInfoDic.value("video_id")));
   lastProjUuid = renderer.uuid;
 
+  if (!isBusy) return sendStart(renderer, title, start);
+  // Some renderers take a new address while they play, and play the old one on.
+  player->stop(onMain<>([=, this] { sendStart(renderer, title, start); }),
+               onMain<int>([=, this](int) { sendStart(renderer, title, start); }));
+}
+
+void MXCoreMultiScreevIzudirInternal::sendStart(const MXCoreMultiScreenDevice& renderer,
+                                                const QString& title, double start) {
+  if (state == kStopped) return;  // the viewer has left meanwhile
   player->startWithClient(renderer, curPlayingUrl,
                           castMetadata(renderer, curPlayingUrl, title, videoInfoDic, appVersion),
                           millisecondsOf(start), millisecondsOf(total),

@@ -123,6 +123,9 @@ TEST_F(Watching, ACastGoesOnWhereTheWindowWasAndFollowsTheShow) {
 
   tv.set("RelTime", "0:00:39");
   ASSERT_TRUE(eventually([&] { return sent("SetAVTransportURI") == 2; }));
+  // Meanwhile it still tells the end of the first episode.
+  const auto asked = sent("GetPositionInfo");
+  ASSERT_TRUE(eventually([&] { return sent("GetPositionInfo") > asked + 1; }));
   tv.set("RelTime", "0:00:15");
   ASSERT_TRUE(eventually([&] { return bar->currentTime() == 15; }));
   EXPECT_EQ(manager.currentVid(), episode(kShortShow, 2));
@@ -130,7 +133,7 @@ TEST_F(Watching, ACastGoesOnWhereTheWindowWasAndFollowsTheShow) {
   EXPECT_EQ(sent("SetAVTransportURI"), 2);
 
   cast->view()->stopButton->click();
-  EXPECT_TRUE(eventually([&] { return sent("Stop") == 1 && bar->currentTime() > 15; }));
+  EXPECT_TRUE(eventually([&] { return sent("Stop") == 2 && bar->currentTime() > 15; }));
 }
 
 TEST_F(Watching, AFailedStartKeepsThePositionAndItsRetryPlays) {
