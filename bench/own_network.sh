@@ -14,7 +14,9 @@ fi
 unset {http,https,all}_proxy {HTTP,HTTPS,ALL}_PROXY
 
 # start_renderer NAME: it plays into nothing, and writes $scratch/NAME.log.
+renderer_port=49500
 start_renderer() {
-  gmediarender -I $lan --uuid "mirvo-$1" -f "$1" --logfile "$scratch/$1.log" \
+  ((++renderer_port))
+  gmediarender -I $lan -p $renderer_port --uuid "mirvo-$1" -f "$1" --logfile "$scratch/$1.log" \
     --gstout-audiopipe 'fakesink sync=true' --gstout-videopipe 'fakesink sync=true' &>/dev/null &
 }
