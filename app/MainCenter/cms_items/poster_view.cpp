@@ -21,8 +21,9 @@ QSet<PosterView*>& allPosters() {
 }
 
 qreal distanceFromWindow(const QWidget* view) {
-  const int top = view->mapTo(view->window(), QPoint()).y();
-  const int windowHeight = std::max(1, view->window()->height());
+  const QWidget* window = view->window();
+  const int top = view->mapTo(window, QPoint()).y();
+  const int windowHeight = std::max(1, window->height());
   return qreal(std::max({0, top - windowHeight, -top - view->height()})) / windowHeight;
 }
 
@@ -66,12 +67,11 @@ void PosterView::scheduleReview() {
     for (PosterView* poster : std::as_const(allPosters()))
       posters.emplace_back(distanceFromWindow(poster), poster);
     std::ranges::sort(posters);
-    for (const auto& [distance, poster] : posters) poster->review();
+    for (const auto& [distance, poster] : posters) poster->review(distance);
   });
 }
 
-void PosterView::review() {
-  const qreal distance = distanceFromWindow(this);
+void PosterView::review(qreal distance) {
   if (distance > kKeepWithin && mRequestedPixels.isValid()) return dropPicture();
   const QSize pixels = size() * devicePixelRatioF();
   if (distance > kFetchWithin || !isVisible() || pixels.isEmpty() ||

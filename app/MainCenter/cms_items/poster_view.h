@@ -19,7 +19,7 @@ class PosterView : public MVHoverImageView {
  private:
   // Whatever brings a poster near paints some poster; all of them then look where they are.
   static void scheduleReview();
-  void review();
+  void review(qreal distance);
   void dropPicture();
 
   QUrl mUrl;
