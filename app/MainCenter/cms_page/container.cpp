@@ -155,6 +155,14 @@ void CMSContainerViewController::coverWith(QWidget* page) {
   page->show();
 }
 
+// Qt hands the focus of a page that goes to whatever comes next. That is the search field, which
+// would open its list.
+bool CMSContainerViewController::focusNextPrevChild(bool next) {
+  if (!focusWidget() || focusWidget()->isVisible()) return QWidget::focusNextPrevChild(next);
+  setFocus();
+  return true;
+}
+
 void CMSContainerViewController::loadDownloadPage() { coverWith(mediaDownloadVC); }
 
 void CMSContainerViewController::destructor() { mediaDownloadVC->destructor(); }

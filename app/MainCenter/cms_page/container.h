@@ -53,6 +53,7 @@ class CMSContainerViewController : public QWidget,
   void loadDownloadPage();
   void networkChanged(const QVariantList& statuses);
   void loadCookieComplete();
+  bool focusNextPrevChild(bool next) override;
 
   // In container_web.cpp.
   MVWebView* cmsWebView();

@@ -227,6 +227,15 @@ TEST_F(Pages, AWebPageThatDoesNotComeEndsWithTheFailureTip) {
   EXPECT_TRUE(runUntil(hasFailed));
 }
 
+TEST_F(Pages, TheFocusOfAPageThatGoesStaysInTheContainer) {
+  ASSERT_TRUE(openHome());
+  container->activateWindow();
+  ASSERT_TRUE(QTest::qWaitForWindowActive(container.get(), 30'000));
+  container->cmsVC->list->scrollView->setFocus();
+  container->cmsVC->hide();
+  EXPECT_TRUE(container->hasFocus());
+}
+
 TEST_F(Pages, WhatWasWhollySeenIsReportedOnce) {
   QStringList reported;
   QObject::connect(ZTAnalytics::getInstance()->getDefaultTracker(), &ZTTracker::sent, &listener,
