@@ -1,0 +1,14 @@
+# What depends on the prefix, which `cmake --install --prefix` names only at that time.
+get_filename_component(prefix "${CMAKE_INSTALL_PREFIX}" ABSOLUTE)
+set(root "$ENV{DESTDIR}${prefix}")
+
+file(MAKE_DIRECTORY "${root}/bin")
+file(CREATE_LINK ../lib/mirvo/mirvo "${root}/bin/mirvo" SYMBOLIC)
+configure_file("${CMAKE_CURRENT_LIST_DIR}/mirvo.desktop.in" "${root}/share/applications/mirvo.desktop")
+list(APPEND CMAKE_INSTALL_MANIFEST_FILES "${prefix}/bin/mirvo"
+     "${prefix}/share/applications/mirvo.desktop")
+
+# File managers read the film types from this program's cache. A package's own scripts run it.
+if("$ENV{DESTDIR}" STREQUAL "")
+  execute_process(COMMAND update-desktop-database -q "${root}/share/applications")
+endif()
