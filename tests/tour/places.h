@@ -1,0 +1,70 @@
+#pragma once
+
+#include "tests/desktop/picture.h"
+
+// Where things are in the windows, at the sizes in which they open.
+namespace tour {
+
+using desktop::Area;
+using desktop::Point;
+
+namespace main_window {
+constexpr Point kSearchField{700, 30};
+constexpr Point kDownloads{1018, 31};
+constexpr Point kHistory{1062, 31};
+constexpr Point kSignIn{1185, 31};
+constexpr Area kAvatar{1142, 23, 16, 16};
+constexpr Point kFilmChannel{45, 194};
+constexpr Point kAllFilms{272, 86};
+constexpr Point kEmptyCorner{60, 700};
+
+constexpr Area kHomePosters[] = {{200, 120, 600, 200},
+                                 {150, 470, 320, 160},
+                                 {510, 465, 150, 70},
+                                 {880, 465, 120, 70},
+                                 {1065, 625, 150, 70}};
+constexpr Area kChannelPosters[] = {{140, 670, 150, 60}, {695, 520, 150, 200}};
+constexpr Area kFilterRows{700, 160, 250, 160};
+constexpr Area kFilterPosters[] = {{140, 400, 150, 180}, {695, 400, 150, 180}};
+constexpr Area kFirstSearchHit{165, 230, 140, 120};
+constexpr Area kFirstInHistory{930, 96, 100, 18};
+constexpr Area kFirstDownload{160, 140, 190, 60};
+}  // namespace main_window
+
+namespace play_window {
+constexpr Point kDownload{788, 20};
+constexpr Point kCast{878, 20};
+constexpr Point kNextEpisode{56, 520};
+constexpr Point kComments{242, 520};
+constexpr Point kWriteComment{280, 520};
+constexpr Point kLanguage{788, 520};  // of a film, which has no list of episodes
+constexpr Point kQuality{851, 520};
+constexpr Point kSubtitles{851, 520};  // of a local file
+constexpr Area kProgressBar{9, 496, 942, 1};
+constexpr Area kCommentBand{0, 42, 960, 40};
+constexpr Area kLandscape{40, 300, 240, 120};
+constexpr Area kSubtitleBand{280, 425, 380, 60};
+constexpr Point kFirstRenderer{480, 229};
+constexpr Point kLeaveCast{480, 302};
+
+// In their popovers.
+constexpr Point kBestQuality{850, 408};
+constexpr Point kSecondLanguage{788, 477};
+constexpr Point kAddSubtitles{906, 390};
+}  // namespace play_window
+
+namespace sign_in_window {
+constexpr Area kButton{230, 320, 60, 20};
+constexpr Point kName{345, 244};
+}  // namespace sign_in_window
+
+namespace download_window {
+constexpr Area kFirstEpisode{24, 54, 10, 30};
+constexpr Point kStart{488, 324};
+}  // namespace download_window
+
+namespace downloaded_show_window {
+constexpr Area kFirstEpisode{40, 30, 190, 60};
+}
+
+}  // namespace tour
