@@ -1,0 +1,169 @@
+// soak_driver MINUTES SEED, on an empty display. bench/soak tells what it does.
+
+#include <algorithm>
+#include <cmath>
+#include <csignal>
+#include <fstream>
+#include <iostream>
+#include <span>
+#include <thread>
+
+#include "bench/soak_driver/rough_user.h"
+#include "common/osal/number_text.h"
+#include "common/osal/whole_file.h"
+#include "tests/support/wait_until.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+using desktop::Stage;
+
+constexpr auto kBetweenActions = 120ms;
+constexpr auto kLongestStand = 1s;
+constexpr auto kHang = 60s;
+constexpr auto kPhase = 15s;
+constexpr double kAllowedGrowth = 1.25;  // from the third quarter of the run to the last
+
+std::string procFile(pid_t process, const char* name) {
+  return ReadWholeFile("/proc/" + std::to_string(process) + "/" + name).value_or("");
+}
+
+void slowService(Stage& stage) {
+  for (const char* interface : {"/ups/get.json", "/media/", "/picture/", "/columnbus",
+                                "mirvo.video.info.nuv", "mirvo.show.video.list.nuv"}) {
+    stage.service().script(interface, {.delay = 3s});
+  }
+}
+
+void killDaemon(Stage& stage) {
+  for (const pid_t process : stage.processes()) {
+    if (procFile(process, "comm") == "mxget\n") kill(process, SIGKILL);
+  }
+}
+
+constexpr struct {
+  const char* name;
+  void (*begin)(Stage&);
+} kPhases[] = {
+    {"all is well", [](Stage&) {}},
+    {"the service is slow", slowService},
+    {"the service is down", [](Stage& stage) { stage.stopService(); }},
+    {"the service is back", [](Stage& stage) { stage.startService(); }},
+    {"mxget is killed", killDaemon},
+};
+
+struct Use {
+  double threads, descriptors, megabytes;
+};
+
+Use useOf(pid_t process) {
+  const auto entries = [&](const char* folder) {
+    const fs::directory_iterator all("/proc/" + std::to_string(process) + "/" + folder);
+    return static_cast<double>(std::distance(begin(all), end(all)));
+  };
+  const std::string status = procFile(process, "status");
+  const double kilobytes = std::stod(status.substr(status.find(':', status.find("VmRSS")) + 1));
+  return {entries("task"), entries("fd"), std::round(kilobytes / 1024)};
+}
+
+bool levelsOff(std::span<const Use> uses, double Use::*figure) {
+  const size_t quarter = uses.size() / 4;
+  if (quarter < std::size(kPhases)) return true;  // too short to tell
+  const auto peak = [&](std::span<const Use> part) {
+    return std::ranges::max(part, {}, figure).*figure;
+  };
+  return peak(uses.last(quarter)) <= kAllowedGrowth * peak(uses.last(2 * quarter).first(quarter));
+}
+
+class Soak {
+ public:
+  Soak(Stage& stage, unsigned seed) : mStage(stage), mUser(stage, seed) {}
+
+  // Throws when the client crashes or hangs.
+  bool run(std::chrono::minutes length) {
+    mStage.startClient();
+    if (!support::waitUntil([&] { return !mStage.screen().windows().empty(); }, kHang)) {
+      throw std::runtime_error("no window opens");
+    }
+    for (int phase = 0; phase < length / kPhase; ++phase) {
+      const auto& [name, begin] = kPhases[phase % std::size(kPhases)];
+      mJournal << name << std::endl;
+      begin(mStage);
+      for (const auto end = Clock::now() + kPhase; Clock::now() < end;) step();
+      const Use use = mUses.emplace_back(useOf(mStage.client().pid()));
+      std::cout << (phase + 1) * kPhase.count() << " s, " << name << ": " << use.threads
+                << " threads, " << use.descriptors << " descriptors, " << use.megabytes << " MB"
+                << std::endl;
+    }
+    const bool isLevel = levelsOff(mUses, &Use::threads) && levelsOff(mUses, &Use::descriptors) &&
+                         levelsOff(mUses, &Use::megabytes);
+    std::cout << mActions << " actions; the main thread stood " << mStands << " times; "
+              << (isLevel ? "no growth seen" : "something keeps growing") << std::endl;
+    kill(mStage.client().pid(), SIGTERM);
+    checkEnd();
+    return isLevel && mStands == 0;
+  }
+
+ private:
+  void step() {
+    const std::string action = mUser.act();
+    mJournal << action << std::endl;
+    ++mActions;
+    std::this_thread::sleep_for(kBetweenActions);
+    watchMainThread(action);
+    if (mStage.clientRuns()) return;
+    checkEnd();
+    std::cout << "quit from the menu, after " << action << std::endl;
+    mStage.startClient();
+    std::ignore = support::waitUntil([&] { return !mStage.screen().windows().empty(); }, kHang);
+  }
+
+  void watchMainThread(const std::string& action) {
+    const auto shown = mStage.screen().windows();
+    if (shown.empty()) return;
+    const auto took = mStage.screen().ping(shown[0], kHang);
+    if (!took && mStage.screen().frame(shown[0]).width > 0) {
+      throw std::runtime_error("the main thread hangs after " + action);
+    }
+    if (took <= kLongestStand) return;
+    ++mStands;
+    std::cout << "the main thread stood for " << took->count() << " ms after " << action
+              << std::endl;
+  }
+
+  void checkEnd() {
+    const int status = mStage.client().wait().value_or(-1);
+    if (status != 0) throw std::runtime_error("the client ends with " + std::to_string(status));
+    if (!mStage.sanitizerReports().empty()) throw std::runtime_error("a sanitizer complains");
+  }
+
+  Stage& mStage;
+  soak::RoughUser mUser;
+  std::ofstream mJournal{"soak_actions.log"};
+  std::vector<Use> mUses;  // one for each phase
+  int mActions = 0;
+  int mStands = 0;
+};
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const auto minutes = argc == 3 ? ParseInteger(argv[1]) : std::nullopt;
+  const auto seed = argc == 3 ? ParseInteger(argv[2]) : std::nullopt;
+  if (!minutes || !seed) {
+    std::cerr << "soak_driver MINUTES SEED\n";
+    return 2;
+  }
+  std::cout << "seed " << *seed << "; the actions go to " << fs::absolute("soak_actions.log")
+            << std::endl;
+  Stage stage;
+  try {
+    return Soak(stage, static_cast<unsigned>(*seed)).run(std::chrono::minutes(*minutes)) ? 0 : 1;
+  } catch (const std::exception& error) {
+    std::cout << "FAILED: " << error.what() << std::endl;
+    stage.describeFailure("soak_failure.png");
+    return 1;
+  }
+}
