@@ -8,6 +8,7 @@
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/NUVNotification/commands.h"
 #include "app/kit/images.h"
+#include "common/osal/service_settings.h"
 
 namespace {
 
@@ -113,7 +114,9 @@ NUVNetworkErrorView::NUVNetworkErrorView(QWidget* parent) : MVView(parent) {
 
   auto* picture = new QLabel;
   picture->setPixmap(kit::icon(kit::Icon::CloudOff, colors.scrollerColor(), kErrorIconSize));
-  auto* message = new MVTextField("网络连接失败，请检查网络后重试");
+  auto* message = new MVTextField(AddressOf(services::kContent)
+                                      ? "网络连接失败，请检查网络后重试"
+                                      : "还没有可用的服务地址，请在 services.json 中设置后重试");
   message->setFont(NUVFontManeger::sharedInstance()->fontPingfangRegular14());
   message->setTextColor(colors.moduleSubtitleColor());
   QAbstractButton* button = refreshButton(colors);
