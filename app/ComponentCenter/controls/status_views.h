@@ -71,7 +71,7 @@ class NUVNetworkErrorView : public MVView {
   explicit NUVNetworkErrorView(QWidget* parent = nullptr);
 
   // Asks the application, from the event loop, to load the current page again.
-  void refresh();
+  virtual void refresh();
 
  protected:
   void mousePressEvent(QMouseEvent*) override {}

@@ -1,9 +1,12 @@
 #include "app/ComponentCenter/web/web_view.h"
+#include "app/ComponentCenter/controls/status_views.h"
+#include "app/ComponentCenter/controls/theme.h"
 
 #include <QFile>
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QWebChannel>
+#include <QWebEngineLoadingInfo>
 #include <QWebEngineNewWindowRequest>
 #include <QWebEngineProfile>
 #include <QWebEngineScriptCollection>
@@ -19,8 +22,7 @@ namespace {
 
 constexpr auto kPageWorld = QWebEngineScript::MainWorld;
 constexpr auto kOurWorld = QWebEngineScript::ApplicationWorld;
-
-bool isWebAddress(const QUrl& url) { return url.scheme() == "http" || url.scheme() == "https"; }
+constexpr int kFirstServerError = 500;
 
 QString resourceText(const QString& path) {
   QFile file(path);
@@ -46,6 +48,18 @@ class QuietPage : public QWebEnginePage {
   // Pages print what they like, tokens too.
   void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel, const QString&, int,
                                 const QString&) override {}
+};
+
+// The engine's own codes are negative. A server's refusal comes with a page that explains it.
+bool leavesNoPage(const QWebEngineLoadingInfo& load) {
+  return load.status() == QWebEngineLoadingInfo::LoadFailedStatus &&
+         (load.errorCode() < 0 || load.errorCode() >= kFirstServerError);
+}
+
+class FailureView : public NUVNetworkErrorView {
+ public:
+  explicit FailureView(MVWebView* view) : NUVNetworkErrorView(view) { hide(); }
+  void refresh() override { static_cast<MVWebView*>(parent())->refresh(); }
 };
 
 // What relay.js calls.
@@ -76,7 +90,8 @@ QString MVWebView::engineUserAgent() {
 MVWebView::MVWebView(QHash<QString, ScriptFunction> external, QWidget* parent)
     : QWebEngineView(parent),
       isTrustedPage([this](const QUrl& page) { return isOnLoadedHost(page); }),
-      mExternal(std::move(external)) {
+      mExternal(std::move(external)),
+      mFailureView(new FailureView(this)) {
   QWebEngineProfile* profile = QWebEngineProfile::defaultProfile();
   // Setting it makes every page of the profile load again.
   const QString& agent = MVConfiguration::sharedInstance()->httpRequestUserAgent;
@@ -87,7 +102,10 @@ MVWebView::MVWebView(QHash<QString, ScriptFunction> external, QWidget* parent)
   setAcceptDrops(false);
   setContextMenuPolicy(Qt::NoContextMenu);
   settings()->setUnknownUrlSchemePolicy(QWebEngineSettings::DisallowUnknownUrlSchemes);
+  settings()->setAttribute(QWebEngineSettings::ErrorPageEnabled, false);
+  page()->setBackgroundColor(MVColorManager::sharedManager()->cmsBackgroundColor());
   installBridge();
+  connect(page(), &QWebEnginePage::loadingChanged, this, &MVWebView::followLoad);
   connect(page(), &QWebEnginePage::newWindowRequested, this,
           [this](QWebEngineNewWindowRequest& request) {
             if (!isWebAddress(request.requestedUrl())) return;
@@ -109,11 +127,45 @@ void MVWebView::installBridge() {
   addScript(page(), kPageWorld, resourceText(":/web/external.js") + '(' + names + ')');
 }
 
+bool MVWebView::isWebAddress(const QUrl& url) {
+  return url.scheme() == "http" || url.scheme() == "https";
+}
+
 bool MVWebView::loadURL(const QUrl& url) {
-  if (!isWebAddress(url) && url != QUrl("about:blank")) return false;
-  mLoadedHost = url.host();
-  load(url);
+  const QUrl blank(kBlankPage);
+  const bool accepted = isWebAddress(url) || url == blank;
+  mLoadedHost = accepted ? url.host() : QString();
+  mFailureView->hide();
+  load(accepted ? url : blank);
+  if (!accepted) showFailure({});
+  return accepted;
+}
+
+bool MVWebView::refresh() {
+  if (!isWebAddress(showsFailure() ? mFailedUrl : url())) return false;
+  showsFailure() ? load(mFailedUrl) : reload();
   return true;
+}
+
+void MVWebView::followLoad(const QWebEngineLoadingInfo& load) {
+  if (leavesNoPage(load)) return showFailure(load.url());
+  if (isWebAddress(load.url())) mFailureView->hide();
+  mFailureView->raise();  // over the widget that the engine may have made for this load
+  if (load.status() == QWebEngineLoadingInfo::LoadStartedStatus) return;
+  // Pages count on white paper, but an empty view must not flash in the dark window.
+  page()->setBackgroundColor(
+      isWebAddress(url()) ? Qt::white : MVColorManager::sharedManager()->cmsBackgroundColor());
+}
+
+void MVWebView::showFailure(const QUrl& url) {
+  mFailedUrl = url;
+  mFailureView->raise();
+  mFailureView->show();
+}
+
+void MVWebView::resizeEvent(QResizeEvent* event) {
+  QWebEngineView::resizeEvent(event);
+  mFailureView->setGeometry(rect());
 }
 
 bool MVWebView::isOnLoadedHost(const QUrl& page) const {

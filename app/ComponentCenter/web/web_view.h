@@ -4,9 +4,12 @@
 
 #include <functional>
 
+class QWebEngineLoadingInfo;
+
 // The application's view of web pages. The first one starts the web engine, which takes half a
 // second: make it when a page is needed. All share one profile that keeps nothing on disk. They
 // send the application's user agent, take no drops, show no alerts and open no windows.
+// In place of a page that can't be had they show the application's own notice.
 class MVWebView : public QWebEngineView {
   Q_OBJECT
 
@@ -14,17 +17,24 @@ class MVWebView : public QWebEngineView {
   // Gets the script's values as texts; what is missing, or no text or number, is the null text.
   using ScriptFunction = std::function<void(const QStringList& values)>;
 
+  static constexpr char kBlankPage[] = "about:blank";
+
+  // Whether it is http or https.
+  static bool isWebAddress(const QUrl& url);
   // What the engine calls itself, told without starting it.
   static QString engineUserAgent();
 
   // `external` holds the functions of the object of that name in the main frame's scripts.
   explicit MVWebView(QHash<QString, ScriptFunction> external = {}, QWidget* parent = nullptr);
 
-  // Refuses all but http, https and "about:blank".
+  // All but a web address and the blank page is refused, and shown as a failure.
   bool loadURL(const QUrl& url);
   // Whether the address has the host that was last given to loadURL.
   bool isOnLoadedHost(const QUrl& page) const;
   bool showsTrustedPage() const { return isTrustedPage(url()); }
+  // Loads the page again, or tries the one that has failed. False when there is none to try.
+  bool refresh();
+  bool showsFailure() const { return !mFailureView->isHidden(); }
 
   // Only such a page is obeyed when it calls `external`. At first it is isOnLoadedHost.
   std::function<bool(const QUrl& page)> isTrustedPage;
@@ -39,12 +49,17 @@ class MVWebView : public QWebEngineView {
  protected:
   void dragEnterEvent(QDragEnterEvent*) override {}
   void dropEvent(QDropEvent*) override {}
+  void resizeEvent(QResizeEvent* event) override;
 
  private:
   void installBridge();
+  void followLoad(const QWebEngineLoadingInfo& load);
+  void showFailure(const QUrl& url);
   void receive(const QUrl& page, const QString& call);
   void openNamedWindow(const QUrl& url, bool trusted);
 
   const QHash<QString, ScriptFunction> mExternal;
+  QWidget* const mFailureView;
+  QUrl mFailedUrl;
   QString mLoadedHost;
 };

@@ -110,7 +110,7 @@ void CMSContainerViewController::reloadWebPage() {
   }
   loadIndicator->startLoading();
   CookieManager::sharedInstance()->loadWKHTTPCookieStoreWithCompletionHandler(cmsWebView(), [this] {
-    mCmsWebView->url().host().isEmpty() ? loadIndicator->errorLoading() : mCmsWebView->reload();
+    if (!mCmsWebView->refresh()) loadIndicator->errorLoading();
   });
 }
 

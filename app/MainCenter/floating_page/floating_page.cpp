@@ -63,7 +63,9 @@ MVView* WebFloatingViewController::makeTitleView() {
 
   auto* title = new MVTextField(strip);
   title->setTextColor(colors->moduleSubtitleColor());
-  connect(mWebView, &MVWebView::titleChanged, title, &QLabel::setText);
+  connect(mWebView, &MVWebView::titleChanged, title, [title](const QString& text) {
+    title->setText(text == MVWebView::kBlankPage ? QString() : text);
+  });
 
   auto* closeButton = new MVImageButton(strip);
   closeButton->setNormalImage(
@@ -87,12 +89,12 @@ void WebFloatingViewController::loadURL(const QUrl& url) {
   if (!mWebView->loadURL(url)) endLoading();
 }
 
-void WebFloatingViewController::loadBlank() { loadURL(QUrl("about:blank")); }
+void WebFloatingViewController::loadBlank() { loadURL(QUrl(MVWebView::kBlankPage)); }
 
 void WebFloatingViewController::refreshCurrentFloat() {
   startLoading();
   CookieManager::sharedInstance()->loadWKHTTPCookieStoreWithCompletionHandler(mWebView, nullptr);
-  mWebView->reload();
+  if (!mWebView->refresh()) endLoading();
 }
 
 void WebFloatingViewController::closeFloatView() {

@@ -1,5 +1,7 @@
 #include "app/MainCenter/floating_page/floating_page.h"
 
+#include <QSignalSpy>
+
 #include "app/ComponentCenter/web/web_view.h"
 #include "app/UserCenter/session/user_manager.h"
 #include "tests/qt_main/test_window.h"
@@ -32,6 +34,24 @@ TEST(FloatingPage, ObeysItsOwnPageButNotOneThatALinkLeadsTo) {
   page.flaoatWebView()->page()->runJavaScript(("location = '" + foreign.url("/") + "'").c_str());
   ASSERT_TRUE(runUntil([&] { return page.flaoatWebView()->title() == "last"; }));
   EXPECT_EQ(calls, QStringList{"flag|own"});
+}
+
+TEST(FloatingPage, SaysWhenThereIsNoPageAndTriesItAgain) {
+  support::HttpServer server;
+  server.serve("/", {.status = 503});
+  WebFloatingViewController page({});
+  const MVWebView* view = page.flaoatWebView();
+  page.loadURL(QUrl("/search/without-a-service"));
+  ASSERT_TRUE(QSignalSpy(view, &MVWebView::loadFinished).wait(30'000));
+  EXPECT_TRUE(view->showsFailure());
+
+  page.loadURL(QUrl(server.url("/").c_str()));
+  EXPECT_FALSE(view->showsFailure());
+  ASSERT_TRUE(runUntil([&] { return view->showsFailure(); }));
+
+  server.serve("/", pageWith("document.title = 'back'"));
+  page.refreshCurrentFloat();
+  EXPECT_TRUE(runUntil([&] { return view->title() == "back" && !view->showsFailure(); }));
 }
 
 TEST(FloatingPage, SendsTheLoginUntilTheViewerSignsOut) {

@@ -88,25 +88,25 @@ void PSPLoginWndController::layOut() {
 
 void PSPLoginWndController::goback() {
   mOnBlankPage = false;
-  if (!mWebBrowser->loadURL(mStartPage)) tell("网络访问失败请稍后重试");
+  mWebBrowser->loadURL(mStartPage);
 }
 
 void PSPLoginWndController::refresh() {
   mOnBlankPage = false;
-  mWebBrowser->reload();
+  mWebBrowser->refresh();
 }
 
 void PSPLoginWndController::closeThisWindow() { window()->reject(); }
 
 void PSPLoginWndController::macBindSuccess() { window()->accept(); }
 
-void PSPLoginWndController::didFinishLoad(bool loaded) {
+void PSPLoginWndController::didFinishLoad() {
   const QUrl page = mWebBrowser->url();
   const bool isBlankPage = page.matches(mBlankPage, QUrl::RemoveQuery | QUrl::RemoveFragment);
   // One page may finish several times.
   if (std::exchange(mOnBlankPage, isBlankPage) && isBlankPage) return;
-  tell(loaded ? "" : "网络访问失败请稍后重试");
-  mBackItem->setVisible(page != mStartPage);
+  tell({});
+  mBackItem->setVisible(MVWebView::isWebAddress(page) && page != mStartPage);
 
   const QString paymentHost = serviceKey(service_keys::kPaymentAuthorisationHost);
   if (page == mStartPage) setWindowSize(kPassportSize);
@@ -150,8 +150,9 @@ void PSPLoginWndController::login(const QString& command) {
 
 void PSPLoginWndController::thridLogin(const QString& json) {
   const QVariant data = MVHD_dictionaryValueForKey(toDictionary(json), "data");
-  if (!MVHD_safeObjectForKey(data, "site").isValid()) return;
-  mWebBrowser->loadURL(QUrl(MVHD_stringValueForKey(data, "url")));
+  const QUrl url(MVHD_stringValueForKey(data, "url"));
+  if (MVHD_safeObjectForKey(data, "site").isValid() && MVWebView::isWebAddress(url))
+    mWebBrowser->loadURL(url);
 }
 
 void PSPLoginWndController::tell(const QString& trouble) { mTrouble->setText(trouble); }

@@ -28,7 +28,7 @@ class PSPLoginWndController : public WindowController {
  private:
   void loadWebBrowser();
   void layOut();
-  void didFinishLoad(bool loaded);
+  void didFinishLoad();
   void exchangeCookies();
   void finishLogin(const QString& ptoken, const QString& mvtk);
   void tell(const QString& trouble);
