@@ -28,7 +28,9 @@ OpenURLWindowController::OpenURLWindowController()
     : WindowController("打开网址", kWindowSize), urlField(new QLineEdit(window())) {
   urlField->setFixedHeight(kFieldHeight);
   urlField->setTextMargins(6, 0, 6, 0);
-  connect(urlField, &QLineEdit::returnPressed, this, &OpenURLWindowController::comfirm);
+  // The key goes on to the dialog, which would press the button of an alert that is open by then.
+  connect(urlField, &QLineEdit::returnPressed, this, &OpenURLWindowController::comfirm,
+          Qt::QueuedConnection);
   auto* buttons = new QHBoxLayout;
   buttons->addStretch();
   buttons->addWidget(makeButton("取消", false, [this] { cancel(); }));

@@ -1,0 +1,59 @@
+#include "app/MainCenter/menu/app_menu.h"
+
+#include <QApplication>
+#include <QDialog>
+#include <QLineEdit>
+#include <QTimer>
+
+#include "app/MainCenter/menu/open_url_window.h"
+#include "tests/qt_main/test_window.h"
+#include "tests/support/temp_folder.h"
+
+namespace {
+
+QStringList recentTitles(const AppMenuDelegate& menu) {
+  QStringList titles;
+  for (QAction* action : menu.localMenu()->actions()) {
+    if (dynamic_cast<MenuItemWithFilePath*>(action)) titles.append(action->text());
+  }
+  return titles;
+}
+
+TEST(AppMenu, KeepsTheLastTenFilesOverARestart) {
+  const support::TempHome home;
+  AppMenuDelegate menu;
+  for (const char* name : {"0", "1", "2", "3", "4", "5", "6", "7", "8", "50% a#b", "c_id9", "2"})
+    menu.updateRecentMenu(QUrl::fromLocalFile(QString("/films/") + name + ".mp4"));
+
+  AppMenuDelegate restarted;
+  restarted.loadRecentMenu();
+  EXPECT_EQ(recentTitles(restarted).join(',').toStdString(), "2,c,50% a#b,8,7,6,5,4,3,1");
+}
+
+TEST(OpenUrlWindow, FindsTheIdsOfAnAddress) {
+  const std::pair<const char*, QVariantMap> cases[] = {
+      {"http://a/id_XM zQ1.html?f=9&x=1", {{"vid", "XMzQ1"}, {"fid", "9"}}},
+      {"http://a/show_abc.html", {{"showid", "abc"}}},
+      {"http://a/show_abc/id_d", {{"vid", "d"}}},
+      {"http://a/id_", {}}};
+  OpenURLWindowController prompt;
+  for (const auto& row : cases) {
+    QTimer::singleShot(0, [&] {
+      prompt.urlField->setText(row.first);
+      QTest::keyClick(prompt.urlField, Qt::Key_Return);
+    });
+    EXPECT_EQ(prompt.openURL(), row.second) << row.first;
+    EXPECT_TRUE(prompt.retValue) << row.first;
+  }
+}
+
+TEST(OpenUrlWindow, TheReturnThatSendsNonsenseDoesNotDismissTheAlertToo) {
+  OpenURLWindowController prompt;
+  prompt.window()->show();
+  prompt.urlField->setText("nonsense");
+  QTest::keyClick(prompt.urlField, Qt::Key_Return);
+  EXPECT_TRUE(support::runUntil([] { return QApplication::activeModalWidget() != nullptr; }));
+  EXPECT_TRUE(prompt.window()->isVisible());
+}
+
+}  // namespace
