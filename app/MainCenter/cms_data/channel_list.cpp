@@ -37,6 +37,7 @@ std::optional<CMSChannelDataModel> CMSChannelDataModel::initWithDictionary(const
 CMSChannelViewModel::CMSChannelViewModel(QObject* parent) : QObject(parent) {
   setupNotification();
   loadData();
+  refreshPrismoConfigSetting();  // After a start by file the configuration has come long before.
 }
 
 void CMSChannelViewModel::setupNotification() {
