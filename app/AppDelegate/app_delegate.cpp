@@ -36,6 +36,8 @@ namespace {
 constexpr char kClassName[] = "AppDelegate";
 constexpr char kOpenFileEntrance[] = "openFile";
 constexpr auto kLongestQuitDelay = 3000ms;
+// A start that has lasted this long was no part of a crash loop, however it ends.
+constexpr auto kProvenRun = 30s;
 
 // A handler may do next to nothing, so it only wakes the event loop.
 void onEndingSignals(QObject* context, std::function<void()> action) {
@@ -101,6 +103,8 @@ void AppDelegate::applicationDidFinishLaunching() {
   prebuildUI();
   if (appEntrance == kOpenFileEntrance) {
     qInfo("start:%s", kOpenFileEntrance);
+    // Without the main window no idle stage comes to clear the records.
+    QTimer::singleShot(kProvenRun, this, [guard] { guard->cleanAllRecords(); });
   } else {
     NUVNotification::syncPostNotify(commands::kShowMainWindow);
   }
