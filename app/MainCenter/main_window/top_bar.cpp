@@ -18,7 +18,6 @@ constexpr int kSearchWidth = 360;
 constexpr int kSearchRadius = 10;
 constexpr int kButtonSize = 32;
 constexpr int kButtonGap = 12;
-constexpr int kVipIconSize = 18;
 constexpr int kLoginTextWidth = 40;
 constexpr char kLoginTitle[] = "登录";
 
@@ -82,7 +81,6 @@ void TopBar::dressButtons() {
   loginTextButton->setNormalColor(colors->channelNormalTitleColor());
   loginTextButton->setTitle(kLoginTitle);
   loginTextButton->setHoverColor(colors->channelSelectedTitleColor());
-  vipIconImageView->setScaledContents(true);
 }
 
 void TopBar::dressSearch() {
@@ -115,9 +113,9 @@ void TopBar::layOut() {
       .height(kButtonSize);
   pins->pin(vipIconImageView)
       .to(Edge::Left, loginTextButton, Edge::Left, kButtonGap / 2)
+      .to(Edge::Right, loginTextButton, Edge::Right)
       .centerY()
-      .width(kVipIconSize)
-      .height(kVipIconSize);
+      .height(kButtonSize);
   pins->pin(loginedButton).to(Edge::Right, loginTextButton, Edge::Left).centerY();
   const QWidget* next = loginedButton;
   for (QWidget* button :
@@ -134,7 +132,7 @@ void TopBar::showUser(const QString& name, const QUrl& avatar, const QUrl& vipIc
   loginedButton->setToolTip({});
   vipIconImageView->setVisible(vipIcon.isValid());
   kit::loadImage(vipIcon, mPictureLoads.get(), [this](const QImage& picture, const QByteArray&) {
-    vipIconImageView->setPixmap(QPixmap::fromImage(picture));
+    vipIconImageView->setPixmap(memberBadge(picture));
   });
   kit::loadImage(avatar, mPictureLoads.get(), [this](const QImage& picture, const QByteArray&) {
     if (!picture.isNull()) setImages(loginedButton, roundAvatar(picture, kButtonSize));

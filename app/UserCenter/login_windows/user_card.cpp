@@ -22,7 +22,8 @@ constexpr int kCardWidth = 208;
 constexpr QMargins kCardMargins(6, 20, 6, 12);
 constexpr int kCardRadius = 8;
 constexpr int kAvatarSize = 64;
-constexpr int kBadgeSize = 18;
+constexpr QSize kBadgeSize(32, 18);
+constexpr QMargins kNameMargins(10, 0, 10, 0);
 constexpr int kButtonHeight = 32;
 
 constexpr QSize kCodeWindowSize(480, 360);
@@ -46,6 +47,14 @@ QPixmap roundAvatar(const QImage& picture, int size) {
   QPainter painter(&avatar);
   drawImage(painter, QPixmap::fromImage(picture), circle, ContentGravity::ResizeAspectFill);
   return avatar;
+}
+
+QPixmap memberBadge(const QImage& picture) {
+  if (picture.isNull()) return {};
+  QPixmap badge = QPixmap::fromImage(picture.scaled(kBadgeSize * qApp->devicePixelRatio(),
+                                                    Qt::KeepAspectRatio, Qt::SmoothTransformation));
+  badge.setDevicePixelRatio(qApp->devicePixelRatio());
+  return badge;
 }
 
 UserInfoViewController::UserInfoViewController(QWidget* parent) : MVView(parent) {
@@ -87,14 +96,14 @@ QLayout* UserInfoViewController::makeNameLine() {
                                   ? colorWithString(u"e62d2d")
                                   : MVColorManager::sharedManager()->moduleTitleColor());
   auto* vipSiginImage = new QLabel(this);
-  vipSiginImage->setFixedSize(kBadgeSize, kBadgeSize);
-  vipSiginImage->setScaledContents(true);
+  vipSiginImage->setFixedSize(kBadgeSize);
   vipSiginImage->setVisible(badgeUrl.isValid());
   kit::loadImage(badgeUrl, vipSiginImage, [vipSiginImage](const QImage& badge, const QByteArray&) {
-    vipSiginImage->setPixmap(QPixmap::fromImage(badge));
+    vipSiginImage->setPixmap(memberBadge(badge));
   });
 
   auto* line = new QHBoxLayout;
+  line->setContentsMargins(kNameMargins);
   line->addStretch();
   line->addWidget(userNameLabel);
   line->addWidget(vipSiginImage);

@@ -7,6 +7,8 @@ class QLabel;
 
 // The picture cut to a circle of this size, sharp on any screen.
 QPixmap roundAvatar(const QImage& picture, int size);
+// The membership icon in its own shape, at the size for a line of text.
+QPixmap memberBadge(const QImage& picture);
 
 // The card under the avatar. It shows the session as it is when the card is made.
 class UserInfoViewController : public MVView {
