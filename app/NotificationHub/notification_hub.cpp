@@ -41,8 +41,9 @@ NUVNotificationCenter::NUVNotificationCenter()
       if (!mQuitting) (this->*handler)(param);
     });
   }
-  // The main view answers these, and after a start with a file there is none yet.
-  for (const char* name : {commands::kShowLogin, commands::kShowVipCenter}) {
+  // The main view and its pages answer these, and after a start with a file there is none yet.
+  for (const char* name :
+       {commands::kShowLogin, commands::kShowVipCenter, commands::kDownloadVideosArray}) {
     kit::Notifications::observe(name, this, [this, name](const QVariant& param) {
       if (mQuitting || mMainwindowManager) return;
       mMainwindowManager = std::make_unique<MainWindowManager>();
