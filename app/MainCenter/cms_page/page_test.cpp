@@ -327,7 +327,8 @@ TEST_F(Pages, OnlyAWebChannelsOwnHostIsObeyed) {
   container->loadH5Channel("file:///etc/passwd", {});
   ASSERT_TRUE(runUntil([&] { return tip() == "内容加载失败请刷新重试"; }));
   QTest::qWait(300);
-  EXPECT_EQ(web->url().host(), "localhost");
+  EXPECT_FALSE(web->url().isLocalFile());
+  EXPECT_TRUE(web->showsFailure());
   EXPECT_EQ(heard.size(), 1);
 }
 
