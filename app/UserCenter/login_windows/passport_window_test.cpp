@@ -1,6 +1,7 @@
 #include "app/UserCenter/login_windows/passport_window.h"
 
 #include <QDialog>
+#include <QSignalSpy>
 
 #include "app/ComponentCenter/network/open_api_plugin.h"
 #include "app/ComponentCenter/web/web_view.h"
@@ -20,9 +21,7 @@ TEST(PassportWindow, SignsInWithThePagesCookiesAndLoadsNoFileThatThePageNames) {
                                               VNAFNetworking2Plugin::kRequestType);
   PSPLoginWndController passport;
   MVWebView* view = passport.window()->findChild<MVWebView*>();
-  bool loaded = false;
-  QObject::connect(view, &MVWebView::loadFinished, [&] { loaded = true; });
-  ASSERT_TRUE(runUntil([&] { return loaded; }));
+  ASSERT_TRUE(QSignalSpy(view, &MVWebView::loadFinished).wait(30'000));
 
   passport.login(R"(|login|2|3|{"data": {"site": "a", "url": "file:///etc/passwd"}})");
   EXPECT_FALSE(view->url().isLocalFile() || view->showsFailure());
