@@ -1,6 +1,8 @@
 #include "app/ComponentCenter/controls/custom_button.h"
 
+#include <QCoreApplication>
 #include <QMouseEvent>
+#include <QWindow>
 
 #include <utility>
 
@@ -26,6 +28,17 @@ MVTextField* centredLabel(int fontSize, QWidget* parent) {
   label->setFont(mv_systemFontOfSize(fontSize));
   label->setAttribute(Qt::WA_TransparentForMouseEvents);
   return label;
+}
+
+// A window that closes under a press loses its release. Qt would take the button as still held, and
+// tell no view of the pointer's coming and going until the next click.
+void endPress(const QWidget& button, const QMouseEvent& press) {
+  QWindow* const window = button.window()->windowHandle();
+  if (!window) return;
+  const QPointF place = press.globalPosition();
+  QCoreApplication::postEvent(
+      window, new QMouseEvent(QEvent::MouseButtonRelease, window->mapFromGlobal(place), place,
+                              press.button(), {}, press.modifiers()));
 }
 
 }  // namespace
@@ -150,7 +163,9 @@ void MyCustomButton::mousePressEvent(QMouseEvent* event) {
   if (event->button() != Qt::LeftButton) return QWidget::mousePressEvent(event);
   if ((disable && !disableAndCanClick) || !rect().contains(event->position().toPoint())) return;
   highlight();
+  const QPointer alive(this);
   perform(aSelector);
+  if (alive && event->spontaneous() && !isVisible()) endPress(*this, *event);
 }
 
 void MyCustomButton::mouseReleaseEvent(QMouseEvent* event) {
