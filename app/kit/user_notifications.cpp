@@ -27,11 +27,11 @@ QVariantList argumentsOf(const UserNotification& notice) {
   QStringList actions = {kClickAction, ""};
   if (!notice.actionButtonTitle.isEmpty()) actions << kButtonAction << notice.actionButtonTitle;
   if (!notice.otherButtonTitle.isEmpty()) actions << kOtherAction << notice.otherButtonTitle;
-  QStringList body = {notice.subtitle, notice.informativeText};
+  QStringList body = {notice.title, notice.subtitle, notice.informativeText};
   body.removeAll("");
+  const QString headline = body.isEmpty() ? "" : body.takeFirst();
   // Desktops read the body as markup.
-  return {"Mirvo",       0u, "", notice.title, body.join('\n').toHtmlEscaped(), actions,
-          QVariantMap(), -1};
+  return {"Mirvo", 0u, "", headline, body.join('\n').toHtmlEscaped(), actions, QVariantMap(), -1};
 }
 
 }  // namespace
