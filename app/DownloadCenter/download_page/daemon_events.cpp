@@ -188,6 +188,7 @@ void Page::updateStateChanged(const QString& json) {
   }
   const bool changed = video->state != before;
   if (changed && video->state == kFinished) finishVideo(video);
+  if (changed && video->state == kFailed) askForCount(*video);
   saveTasks(changed);
 }
 
@@ -207,8 +208,11 @@ void Page::takeSingleState(const VideoPtr& video, const TaskPtr& task, int code)
   task->setTaskState(state);
 }
 
+// Only replies carry the count. The pause of a task that has ended is refused, and that is one.
+void Page::askForCount(const VideoItem& ended) { downloadWrapInterface->onPause(ended.tid); }
+
 void Page::finishVideo(const VideoPtr& video) {
-  downloadWrapInterface->onPause(video->tid);  // refused, but the refusal brings the new count
+  askForCount(*video);
   sendNotifMessage(*video, false);
   updateSysSpace();
 }
@@ -219,11 +223,7 @@ void Page::updateProgressChanged(const QString& json) {
   const float size = MVHD_asFloat(event["filesize"]);
   if (!video || size == 0 || !event.contains("finish_filesize")) return;
   const float percent = MVHD_asFloat(event["finish_filesize"]) / size * 100;
-  video->oldprogress = QString::number(static_cast<int>(qBound(0.0f, percent, 100.0f)));
-
-  const TaskPtr task = video->task.lock();
-  const TaskPtr shown = task && task->hasEpisodes() ? video->showtask.lock() : task;
-  if (shown) shown->setProgress(video->oldprogress);
+  video->showProgress(QString::number(static_cast<int>(qBound(0.0f, percent, 100.0f))));
 }
 
 void Page::updateErrInfo(const QString& json) {

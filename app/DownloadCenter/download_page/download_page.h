@@ -171,6 +171,7 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   void matchReplayedTask(int tid, const QString& url);
   void takeEpisodeState(const VideoPtr& video, const TaskPtr& task, int code);
   void takeSingleState(const VideoPtr& video, const TaskPtr& task, int code);
+  void askForCount(const VideoItem& ended);
   void finishVideo(const VideoPtr& video);
   void saveTasks(bool changed = true);
 

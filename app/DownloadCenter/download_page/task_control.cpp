@@ -115,6 +115,7 @@ void Page::retry(const VideoPtr& video) {
   if (video->tid != VideoItem::kNone) dropFromDaemon(video);
   video->takeNewTag();
   video->showErrorCode("");
+  video->showProgress("");  // It starts from nothing.
   addDownloadTask(video);
 }
 

@@ -14,6 +14,13 @@ void VideoItem::showErrorCode(const QString& code) {
   }
 }
 
+void VideoItem::showProgress(const QString& percent) {
+  oldprogress = percent;
+  const TaskPtr owner = task.lock();
+  const TaskPtr shown = owner && owner->hasEpisodes() ? showtask.lock() : owner;
+  if (shown) shown->setProgress(percent);
+}
+
 void VideoItem::fail(const QString& code) {
   state = task_states::kFailed;
   errorCode = code;

@@ -43,6 +43,8 @@ struct VideoItem {
   bool isForMembers() const { return download_status == kDownloadForMembers; }
   // On the video, its task and its episode row.
   void showErrorCode(const QString& code);
+  // On the video and on the cell that stands for it alone.
+  void showProgress(const QString& percent);
   // The video and its episode row; the task's state depends on its other videos too.
   void fail(const QString& code);
 
