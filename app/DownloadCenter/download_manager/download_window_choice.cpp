@@ -77,6 +77,7 @@ void DownloadWnd::updateStartDownloadBtnValidate() {
   selectedPageCheckBoxBtn->setChecked(available > 0 && selected == available);
   downloadBtn->disable = selected == 0;
   downloadBtn->updateEnable(selected > 0);
+  downloadBtn->titleText->setTextColor(selected > 0 ? Qt::white : Qt::gray);
 }
 
 int DownloadWnd::numberOfRow(const CustomComboBoxView* view) const {

@@ -25,7 +25,6 @@ constexpr auto kProgressSaveDelay = 5s;
 
 constexpr int kMargin = TaskCollectionView::kMargin;
 constexpr int kToolbarTop = 18;
-constexpr QSize kButtonSize(104, 32);
 constexpr int kButtonGap = 11;
 constexpr int kButtonTitleX = 32;
 constexpr int kTextSize = 13;
@@ -40,7 +39,7 @@ void addTitle(MyCustomButton* button, const QString& title) {
   auto* label = new MVTextField(title, button);
   label->setFont(mv_pingfangRegularFontWithSize(kTextSize));
   label->setAttribute(Qt::WA_TransparentForMouseEvents);
-  label->setGeometry(kButtonTitleX, 0, kButtonSize.width() - kButtonTitleX, kButtonSize.height());
+  label->setGeometry(button->rect().adjusted(kButtonTitleX, 0, 0, 0));
 }
 
 }  // namespace
@@ -97,6 +96,7 @@ void Page::awakeFromNib() {
     QTimer::singleShot(kStartStep, this, [this] {
       if (isDestructoring) return;
       loadHistory();
+      downloadTaskCollection->setPlaceholder("暂无下载任务");
       loadDaemonTasks();
       refreshMxgetMvtk();
     });
@@ -130,8 +130,12 @@ void Page::loadUI() {
     tool.button->setToolTip(tool.title);
     tool.button->setCursor(Qt::PointingHandCursor);
     tool.button->addTaget(this, [this, action = tool.action](auto*) { (this->*action)(); });
+    tool.button->resize(image.deviceIndependentSize().toSize());
     addTitle(tool.button, tool.title);
-    pins->pin(tool.button).top(kToolbarTop).width(kButtonSize.width()).height(kButtonSize.height());
+    pins->pin(tool.button)
+        .top(kToolbarTop)
+        .width(tool.button->width())
+        .height(tool.button->height());
   }
   pins->pin(startBtn).left(kMargin);
   pins->pin(pauseBtn).rightOf(startBtn, kButtonGap);

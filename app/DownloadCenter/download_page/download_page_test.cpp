@@ -255,6 +255,8 @@ TEST_F(Downloads, AFailedMergeShowsAndCanBeRetried) {
   add({samples::kPlainFilm});
   AWAIT(count(kFailed) == 1);
   EXPECT_EQ(cell(0)->stateLabel->text(), kFailed);
+  EXPECT_EQ(cell(0)->errorNoteField->text(), "缓存出现异常请重试");
+  AWAIT(mBadges.last() == 0);
   remove(working("VideoCache"));
   click(cell(0)->controlBtn);
   AWAIT(count(kFinished) == 1);

@@ -1,5 +1,6 @@
 #include "app/DownloadCenter/task_cells/task_cell.h"
 
+#include <QEvent>
 #include <QPainter>
 
 #include "app/ComponentCenter/controls/custom_button.h"
@@ -17,8 +18,8 @@ namespace {
 
 constexpr QRect kPicture(0, 0, 224, 126);
 constexpr int kPictureRadius = 4;
-constexpr QRect kControl(90, 28, 44, 44);
-constexpr QRect kState(0, 76, 224, 20);
+constexpr QRect kControl(90, 34, 44, 44);
+constexpr QRect kState(0, 100, 224, 18);  // below the lettering of a poster
 constexpr QRect kDelete(196, 4, 24, 24);
 constexpr QRect kEpisodes(156, 100, 62, 18);
 constexpr QRect kDuration(168, 155, 56, 18);
@@ -98,6 +99,12 @@ void TaskCollectionViewItem::loadView() {
   for (QWidget* view : Views{episodesView, currentDownloadedEpisodeLabel, errorView, delBtn}) {
     view->hide();
   }
+  for (QObject* view : children()) view->installEventFilter(this);
+}
+
+// A double click counts once. After a delete, its second half would hit the cell that moved up.
+bool TaskCollectionViewItem::eventFilter(QObject*, QEvent* event) {
+  return event->type() == QEvent::MouseButtonDblClick;
 }
 
 void TaskCollectionViewItem::loadButtons() {
@@ -169,6 +176,7 @@ void TaskCollectionViewItem::showState() {
   const char* const shadow = mShownState == kFinished ? "shadow_finish_bk" : "shadowbk";
   setImages(shadowView, shadow, shadow);
   showProgress();
+  showError();
 }
 
 void TaskCollectionViewItem::showProgress() {
@@ -200,7 +208,8 @@ void TaskCollectionViewItem::showEpisodes() {
 
 void TaskCollectionViewItem::showError() {
   const QString code = mTask->errorCode();
-  const bool hasError = !code.isEmpty();
+  // Some failures, such as that of a merge, bring no code: they get the general message.
+  const bool hasError = !code.isEmpty() || mShownState == kFailed;
   errorCodeField->setVisible(hasError);
   errorNoteField->setVisible(hasError);
   QualityLabel->setVisible(!hasError);

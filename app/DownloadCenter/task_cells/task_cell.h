@@ -44,6 +44,7 @@ class TaskCollectionViewItem : public QWidget {
   MyCustomButton* const delBtn;
 
  protected:
+  bool eventFilter(QObject* view, QEvent* event) override;
   void paintEvent(QPaintEvent* event) override;
   void enterEvent(QEnterEvent* event) override;
   void leaveEvent(QEvent* event) override;

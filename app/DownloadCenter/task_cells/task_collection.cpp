@@ -1,6 +1,14 @@
 #include "app/DownloadCenter/task_cells/task_collection.h"
 
+#include "app/ComponentCenter/controls/text_views.h"
+#include "app/ComponentCenter/controls/theme.h"
 #include "app/DownloadCenter/task_cells/task_cell.h"
+
+namespace {
+
+constexpr int kPlaceholderSize = 14;
+
+}  // namespace
 
 void TaskArrayController::setContent(const TaskList& tasks) {
   while (!mContent.isEmpty()) removeObject(mContent.last());
@@ -18,11 +26,16 @@ void TaskArrayController::removeObject(TaskPtr task) {
 
 TaskCollectionView::TaskCollectionView(TaskArrayController* tasks, kit::Weak<TaskActions> actions,
                                        QWidget* parent)
-    : MVScrollView(parent), mActions(actions) {
+    : MVScrollView(parent), mActions(actions), mPlaceholder(new MVTextField(viewport())) {
   setDocumentView(new QWidget);
+  mPlaceholder->setAlignment(Qt::AlignCenter);
+  mPlaceholder->setFont(mv_pingfangRegularFontWithSize(kPlaceholderSize));
+  mPlaceholder->setTextColor(MVColorManager::sharedManager()->searchTextColor());
   connect(tasks, &TaskArrayController::objectAdded, this, &TaskCollectionView::addCell);
   connect(tasks, &TaskArrayController::objectRemoved, this, &TaskCollectionView::removeCell);
 }
+
+void TaskCollectionView::setPlaceholder(const QString& text) { mPlaceholder->setText(text); }
 
 void TaskCollectionView::addCell(const TaskPtr& task) {
   auto* cell = new TaskCollectionViewItem(widget());
@@ -58,4 +71,6 @@ void TaskCollectionView::placeCells() {
     bottom = mCells[i]->y() + kStep.height();
   }
   widget()->resize(room, bottom);
+  mPlaceholder->setGeometry(viewport()->rect());
+  mPlaceholder->setVisible(mCells.isEmpty());
 }

@@ -3,6 +3,7 @@
 #include "app/ComponentCenter/containers/scroll_view.h"
 #include "app/DownloadCenter/task_cells/task_actions.h"
 
+class MVTextField;
 class TaskCollectionViewItem;
 
 // A list of tasks that tells what enters and leaves it.
@@ -34,6 +35,8 @@ class TaskCollectionView : public MVScrollView {
   TaskCollectionView(TaskArrayController* tasks, kit::Weak<TaskActions> actions, QWidget* parent);
 
   const QList<TaskCollectionViewItem*>& cells() const { return mCells; }
+  // Stands in the middle while there is no task.
+  void setPlaceholder(const QString& text);
 
  protected:
   void resizeEvent(QResizeEvent* event) override;
@@ -44,5 +47,6 @@ class TaskCollectionView : public MVScrollView {
   void placeCells();
 
   const kit::Weak<TaskActions> mActions;
+  MVTextField* const mPlaceholder;
   QList<TaskCollectionViewItem*> mCells;
 };
