@@ -84,7 +84,8 @@ void MVBarrageManager::renderBarrages(const BarragesByType& barrages) {
 
 std::optional<BarrageDescriptor> MVBarrageManager::createDanmukuWithDict(
     const QVariantMap& dict) const {
-  const QString text = dict["m"].toString().left(kLongestText);
+  // On one line: with line separators, one comment would take every lane.
+  const QString text = dict["m"].toString().left(kLongestText).simplified();
   const QStringList fields = dict["p"].toString().split(',');
   if (text.isEmpty() || fields.size() < kFieldCount) return std::nullopt;
 
@@ -98,6 +99,7 @@ std::optional<BarrageDescriptor> MVBarrageManager::createDanmukuWithDict(
                             {"text", text},
                             {"speed", (textWidth + viewWidth) / crossingTime},
                             {"textColor", colorWithHexStr(fields[kColor])},
+                            {"shadowColor", QColor(Qt::black)},  // Fixed ones have none by default.
                             {"fontFamily", kBarrageFontFamily}});
   if (dict["u"].toBool()) descriptor.params["border"] = 1;
   return descriptor;

@@ -144,7 +144,8 @@ class Comments : public testing::Test {
 
 TEST_F(Comments, ComeAtTheirSecondFreezeInAPauseAndLetClicksThrough) {
   const QString markup = "<img src=x><b>";
-  start({comment(markup, 10), comment("top", 10, 4), comment("third", 10), comment("late", 70)});
+  start({comment(markup, 10), comment("top", 10, 4), comment("third", 10),
+         comment("one\u2028\u2028line", 70)});
   EXPECT_FALSE(shown(markup));
   ASSERT_TRUE(showsAt(10, markup));
   setState(PlayState::Paused);
@@ -160,7 +161,7 @@ TEST_F(Comments, ComeAtTheirSecondFreezeInAPauseAndLetClicksThrough) {
 
   setState(PlayState::Playing);
   EXPECT_TRUE(eventually([&] { return !shown(markup) || shown(markup)->x() < x; }));
-  EXPECT_TRUE(showsAt(70, "late"));
+  EXPECT_TRUE(showsAt(70, "one line"));
   root.showBarrage(false);
   EXPECT_TRUE(all<BarrageSpriteView>().isEmpty());
 }
