@@ -127,6 +127,8 @@ TEST_F(Downloads, PickedEpisodesBecomeOneRowAndPlayWhenFinished) {
   click(cell(0)->shadowView);
   ASSERT_TRUE(mPage->showWndControl);
   click(mPage->showTaskCollection->cells()[0]->delBtn);
+  // The second half of a double click, on the cell that has moved up.
+  QTest::mouseDClick(mPage->showTaskCollection->cells()[0]->delBtn, Qt::LeftButton);
   EXPECT_FALSE(QFile::exists(videos[0]->file_path));
   EXPECT_EQ(cell(0)->currentDownloadedEpisodeLabel->text(), "2/3");
   click(mPage->showTaskCollection->cells()[0]->shadowView);
