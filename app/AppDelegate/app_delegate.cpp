@@ -100,12 +100,12 @@ void AppDelegate::applicationDidFinishLaunching() {
                                  OpenapiSecret::clientPid(), {}, {});
   safe_applicationForLauncher();
   dbSetup();
-  prebuildUI();
   if (appEntrance == kOpenFileEntrance) {
     qInfo("start:%s", kOpenFileEntrance);
     // Without the main window no idle stage comes to clear the records.
     QTimer::singleShot(kProvenRun, this, [guard] { guard->cleanAllRecords(); });
   } else {
+    prebuildUI();  // A film would only wait for it.
     NUVNotification::syncPostNotify(commands::kShowMainWindow);
   }
   AppLog::step(kClassName, "applicationDidFinishLaunching:");
