@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QCoreApplication>
+#include <QJsonObject>
 
 #include "common/osal/product_folders.h"
 #include "common/osal/whole_file.h"
@@ -93,6 +94,14 @@ TEST(TraceFile, TakesOnlyWholeEventsAndNoTokens) {
   EXPECT_EQ(ReadWholeFile(FolderPath(ProductFolder::kLog) / "performance.trace"),
             R"({"data":"u?stoken=***","desc":"","time":4,"type":3})"
             "\n");
+}
+
+TEST(TraceFile, StaysSmallWhateverItIsGiven) {
+  appendLogRecord("huge.log", {{"text", QString(10'000'000, 'x')}});
+  for (int i = 0; i < 45; ++i) appendLogRecord("huge.log", {{"text", QString(100'000, 'x')}});
+  const auto folder = FolderPath(ProductFolder::kLog);
+  EXPECT_LT(std::filesystem::file_size(folder / "huge.log"), 1'000'000);
+  EXPECT_LT(std::filesystem::file_size(folder / "huge.log.old"), 5'000'000);
 }
 
 }  // namespace

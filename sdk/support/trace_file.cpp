@@ -12,12 +12,15 @@ namespace {
 
 // A fuller file is set aside in place of the one before it.
 constexpr qint64 kMaxFileSize = 4 << 20;
+// A server chooses some of the texts, and one line must neither fill the file nor take long.
+constexpr qsizetype kMaxTextLength = 100'000;
 
 QJsonObject blanked(QJsonObject object) {
   for (QJsonValueRef value : object) {
     if (value.isObject()) value = blanked(value.toObject());
     if (value.isString()) {
-      value = QString::fromStdString(BlankSecrets(value.toString().toStdString()));
+      const QString text = value.toString().left(kMaxTextLength);
+      value = QString::fromStdString(BlankSecrets(text.toStdString()));
     }
   }
   return object;
