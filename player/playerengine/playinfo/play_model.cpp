@@ -1,5 +1,7 @@
 #include "player/playerengine/playinfo/play_model.h"
 
+#include <QSet>
+
 #include <algorithm>
 
 #include "sdk/values/safe_value.h"
@@ -51,14 +53,17 @@ bool MXEMirvoPlayModel::choose(const QString& languageWish, const QString& quali
 }
 
 QString MXEMirvoPlayModel::chooseLanguage(const QString& wish) const {
-  if (!wish.isEmpty() && offersLanguage(wish)) return wish;
-  for (const Language& language : mLanguages) {
-    if (language.vid == vid && offersLanguage(language.langcode)) return language.langcode;
-  }
+  QStringList inOrder;
   for (const MXEUpsNodeStreamModel& stream : mStreams) {
-    if (mayPlay(stream.quality)) return stream.audio_lang;
+    if (mayPlay(stream.quality)) inOrder << stream.audio_lang;
   }
-  return {};
+  // The server decides how long both lists are.
+  const QSet<QString> offered(inOrder.begin(), inOrder.end());
+  if (!wish.isEmpty() && offered.contains(wish)) return wish;
+  for (const Language& language : mLanguages) {
+    if (language.vid == vid && offered.contains(language.langcode)) return language.langcode;
+  }
+  return inOrder.value(0);
 }
 
 QString MXEMirvoPlayModel::chooseQuality(const QString& wish) const {
