@@ -27,7 +27,7 @@ void MXCDNFileDownloader::getCDNTest(const QString& url,
   const auto self = shared_from_this();
   http::send(
       {.url = url,
-       .timeout = std::chrono::seconds(30),
+       .timeout = longestTest,
        .maxBodySize = kMostBytes,
        .onProgress = [self](const http::Progress& progress) { self->didWriteData(progress); }},
       [self](const http::Response&) { self->finish("location memory, download succeed."); },
@@ -41,8 +41,13 @@ void MXCDNFileDownloader::didWriteData(const http::Progress& progress) {
   if (progress.status / 100 != 2) {
     return finish(errorText(QString("Request failed with status %1").arg(progress.status)));
   }
-  if (progress.total <= kEnoughBytes && progress.total < progress.expected) return;
   const double seconds = beginTime.nsecsElapsed() / 1e9;
+  if (progress.total <= kEnoughBytes && progress.total < progress.expected) {
+    // The request's own limit is one of silence only.
+    if (!beginTime.hasExpired(longestTest.count())) return;
+    return finish(errorText(
+        QString("Only %1 bytes came in %2 s").arg(progress.total).arg(decimalText(seconds, 2))));
+  }
   const double kilobytes = progress.total / 1000.0;
   finish(QString("\nMXCDNFileDownloader: speed is %1 Kb/s. /n download continue %2.s\n %3 "
                  "KbytesWritten, %4 totalKBytesWritten, %5 totalKBytesExpectedToWrite.\n Suspend "

@@ -2,6 +2,7 @@
 
 #include <QElapsedTimer>
 
+#include <chrono>
 #include <functional>
 #include <memory>
 
@@ -13,6 +14,9 @@ class MXCDNFileDownloader : public std::enable_shared_from_this<MXCDNFileDownloa
  public:
   // `completion` runs once; without an address, at once.
   void getCDNTest(const QString& url, std::function<void(const QString& result)> completion);
+
+  // A test that has not ended by then fails; no other diagnosis can begin meanwhile.
+  static inline std::chrono::milliseconds longestTest = std::chrono::seconds(30);
 
  private:
   void didWriteData(const http::Progress& progress);

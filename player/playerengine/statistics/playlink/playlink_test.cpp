@@ -2,9 +2,11 @@
 
 #include <QTest>
 
+#include "player/playerengine/statistics/playlink/cdn_downloader.h"
 #include "player/playerengine/statistics/playlink/playlink_feedback.h"
 #include "player/playerengine/statistics/playlink/playlink_manager.h"
 #include "tests/statistics_rig/statistics_rig.h"
+#include "tests/support/http_server.h"
 #include "tests/support/temp_folder.h"
 
 namespace {
@@ -68,6 +70,18 @@ TEST_F(Playlink, OldErrorsDoNotCountAndAReportNeedsNeitherPingNorAddress) {
   EXPECT_THAT(detail, HasSubstr("Network Ping Error. \n MXCDNFileDownloader: no url."));
   EXPECT_THAT(detail, HasSubstr("IMPAIRMENT Count 3.[Max 3]"));
   EXPECT_EQ(manager.errorArray.size(), 1);
+}
+
+TEST_F(Playlink, ATestDownloadThatTricklesEnds) {
+  HttpServer server;
+  server.serve("/slow", HttpReply{.body = std::string(1'000'000, 'x'), .bytesPerSecond = 10'000});
+  const auto usual = std::exchange(MXCDNFileDownloader::longestTest, std::chrono::seconds(1));
+  QString result;
+  std::make_shared<MXCDNFileDownloader>()->getCDNTest(server.url("/slow").c_str(),
+                                                      [&](const QString& text) { result = text; });
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !result.isNull(); }, 30'000));
+  EXPECT_THAT(result.toStdString(), HasSubstr("error is"));
+  MXCDNFileDownloader::longestTest = usual;
 }
 
 TEST_F(Playlink, TwoComplaintsAtOnceKeepTheirOwnTexts) {
