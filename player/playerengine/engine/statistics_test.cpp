@@ -116,6 +116,7 @@ TEST_F(Statistics, ThreeFailuresLeaveOneDiagnosisWithoutSecrets) {
   const std::string refused = failThrice({.body = "gone", .status = 404}).toStdString();
   EXPECT_THAT(refused, HasSubstr("error is Request failed with status 404"));
   EXPECT_THAT(refused, HasSubstr("/ups/get.json?"));
+  EXPECT_THAT(refused, HasSubstr("errorMsg : 视频文件不存在"));
 
   const HttpRequest asked = server.requests().front();
   EXPECT_THAT(asked.headers.at("cookie"), HasSubstr("SECRETcookie"));
