@@ -86,7 +86,8 @@ void MXEnginePlayerInternal::finishSwitch(const Lengths& lengths) {
 }
 
 bool MXEnginePlayerInternal::endSwitch(bool succeeded) {
-  Switch ended = *std::exchange(mSwitch, {});
+  Switch ended = std::move(*mSwitch);
+  mSwitch.reset();
   mRequest.cancel();
   if (!succeeded) adopt(ended.before);
   ended.keys["succeed"] = succeeded;

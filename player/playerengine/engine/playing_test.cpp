@@ -99,6 +99,34 @@ TEST_F(Playing, ItStartsWhereItIsToldAndSkipsTheCredits) {
   EXPECT_LT(heard->positions[heard->positions.size() - 2], 7);
 }
 
+TEST_F(Playing, WhatIsOnlyListedIsAskedForAnew) {
+  const auto stream = [this](const char* colour, const char* type, const char* language) {
+    MediaOptions film = filmOf(colour, 40);
+    film.more += " -g 25";
+    return segmentsStream(serve(film), type, language);
+  };
+  const QVariantList languages = {QVariantMap{{"langcode", "en"}, {"vid", "inEnglish"}}};
+  const QVariantMap types = {{"en", QVariantList{"mp4hd", "mp4hd2"}}};
+  const QVariantMap inEnglish =
+      dataWith({stream("red", "mp4hd", "en")}, {{"video", QVariantMap{{"stream_types", types}}}});
+  answer({{"film", dataWith({stream("lime", "mp4hd", "guoyu")},
+                            {{"dvd", QVariantMap{{"audiolang", languages}}}})},
+          {"inEnglish", inEnglish}});
+  playOnline({{"langcode", "en"}});
+  ASSERT_TRUE(awaitPlaying());
+  EXPECT_EQ(heard->story(), "Requesting VideoInfoReady AssetReady Prepared VideoPlaying");
+  EXPECT_EQ(engine->vid() + ' ' + engine->langcode(), "inEnglish en");
+
+  engine->setQuality("hd2");
+  ASSERT_TRUE(awaitPlaying());
+  EXPECT_EQ(heard->lastInfo[kStateVideoPlaying].value("succeed", "none"), false);
+  EXPECT_EQ(engine->quality(), "mp4");
+  answer({{"inEnglish", dataWith({stream("lime", "mp4hd2", "en")})}});
+  engine->setQuality("hd2");
+  EXPECT_TRUE(awaitColour(kLime)) << heard->story();
+  EXPECT_THAT(heard->ends, testing::IsEmpty());
+}
+
 TEST_F(Playing, ALivePlaylistPlaysOnPastItsFirstLength) {
   const TempFolder folder;
   const std::string name = QUuid::createUuid().toString(QUuid::Id128).toStdString();
@@ -242,11 +270,16 @@ TEST_P(Switching, AMissingTargetFailsAndTheOldStreamGoesOn) {
   answer({{"film", dataWith({stream("red", "mp4hd", "guoyu"), gone})}});
   playOnline({{"from", 5000}});
   ASSERT_TRUE(awaitPosition(5.1));
+  const bool isPaused = GetParam();
+  if (isPaused) engine->pause();
   engine->setQuality("hd2");
   ASSERT_TRUE(awaitEnds()) << heard->story();
   EXPECT_EQ(heard->lastInfo[kStateVideoPlaying]["succeed"], false);
   EXPECT_EQ(heard->ends[0]["isReplay"], true);
   heard->positions.clear();
+  ASSERT_TRUE(awaitPlaying()) << heard->story();
+  EXPECT_EQ(engine->isPausing(), isPaused);
+  engine->play();
   ASSERT_TRUE(awaitPosition(0.1)) << heard->story();
   EXPECT_GT(position(), 4);
   EXPECT_EQ(engine->quality(), "mp4");
