@@ -58,7 +58,8 @@ int32_t DataSourceRegistry::AddDataSource(const char* url, const SourceOptions* 
     return -1;
   }
   const bool onlyOnce = IsChainPreload(options);
-  const int32_t existing = GetDataSourceId(url);
+  // Every slice of a film is added, and each search reads all the others.
+  const int32_t existing = onlyOnce || ZudLogLevel() >= LOG_INFO ? GetDataSourceId(url) : -1;
   ZudLogPrint(LOG_INFO, kTag, "CDataSourceManager::AddDataSource id %d, repeatedly add: %s",
               existing, onlyOnce ? "false" : "true");
   if (existing >= 0) {
