@@ -174,11 +174,12 @@ void CMSContainerViewController::refreshCurrentPage() {
 
 // The blank page that a closed floating page loads is nothing to tell of.
 void CMSContainerViewController::startLoading() {
+  mFloatHasFailed = false;
   if (showsFloatingPage()) loadIndicator->startLoading();
 }
 
 void CMSContainerViewController::endLoading() {
-  if (showsFloatingPage()) loadIndicator->endLoading();
+  if (showsFloatingPage() && !mFloatHasFailed) loadIndicator->endLoading();
 }
 
 void CMSContainerViewController::networkChanged(const QVariantList& statuses) {

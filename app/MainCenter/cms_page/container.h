@@ -84,4 +84,5 @@ class CMSContainerViewController : public QWidget,
   QString mFloatVvSource;
   bool mShouldRefreshAfterLogin;  // not for the automatic login at the start
   bool mUseOldSecondChannel = false;
+  bool mFloatHasFailed = false;  // the empty document that stands for its page ends loading too
 };

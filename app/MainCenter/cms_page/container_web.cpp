@@ -70,7 +70,9 @@ MVWebView* CMSContainerViewController::cmsWebView() {
 
 void CMSContainerViewController::watchNavigation(MVWebView* view) {
   const auto fail = [this, view] {
-    if (view == webViewInSight()) loadIndicator->errorLoading();
+    if (view != webViewInSight()) return;
+    mFloatHasFailed = view != mCmsWebView;
+    loadIndicator->errorLoading();
   };
   // A load is stopped for the next one, but also for good, when its answer is no page.
   auto* afterStop = new QTimer(view);

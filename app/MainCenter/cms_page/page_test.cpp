@@ -225,6 +225,8 @@ TEST_F(Pages, AWebPageThatDoesNotComeEndsWithTheFailureTip) {
   NUVNotification::syncPostNotify(commands::kShowSearchPage, QVariantMap{{"searchKey", "山"}});
   EXPECT_FALSE(hasFailed());
   EXPECT_TRUE(runUntil(hasFailed));
+  QTest::qWait(300);
+  EXPECT_TRUE(hasFailed());
 }
 
 TEST_F(Pages, TheFocusOfAPageThatGoesStaysInTheContainer) {
