@@ -31,6 +31,10 @@ using support::runUntil;
 constexpr char kPages[] = "/columnbus";
 constexpr int kHomeModules = 12;
 
+// As in the client without a graphics card. A software OpenGL takes seconds for each web view.
+[[maybe_unused]] const bool kDrawsPlainly =
+    qputenv("QT_XCB_GL_INTEGRATION", "none") && qputenv("QT_QUICK_BACKEND", "software");
+
 template <class View>
 QList<View*> shownIn(QWidget* parent) {
   QList<View*> views;
