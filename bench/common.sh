@@ -9,6 +9,7 @@ built=$root/build/default
 
 scratch=$(mktemp -d)
 export MIRVO_HOME=$scratch/home
+export MIRVO_INTERFACE=${lan:-none} # renderers are looked for only in own_network.sh
 trap 'kill $(jobs -p) 2>/dev/null || true; rm -rf "$scratch"' EXIT
 
 # build TARGET...

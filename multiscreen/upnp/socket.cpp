@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdlib>
 #include <memory>
 
 namespace upnp {
@@ -42,12 +43,16 @@ std::optional<std::string> DetectLocalAddress(const std::string& interfaceName) 
   return found ? std::optional(found->address) : std::nullopt;
 }
 
+// MIRVO_INTERFACE stands in for an empty name. Tests and benchmarks name one there that does not
+// exist, which keeps them, and the programs that they start, off the real network.
 std::optional<LocalInterface> DetectLocalInterface(const std::string& interfaceName) {
+  const char* preset = std::getenv("MIRVO_INTERFACE");
+  const std::string name = interfaceName.empty() && preset ? preset : interfaceName;
   ifaddrs* first = nullptr;
   if (getifaddrs(&first) != 0) return std::nullopt;
   const std::unique_ptr<ifaddrs, void (*)(ifaddrs*)> list(first, freeifaddrs);
   for (const ifaddrs* entry = first; entry; entry = entry->ifa_next) {
-    if (!isWanted(*entry, interfaceName)) continue;
+    if (!isWanted(*entry, name)) continue;
     char text[INET_ADDRSTRLEN];
     const in_addr& address = reinterpret_cast<const sockaddr_in*>(entry->ifa_addr)->sin_addr;
     return LocalInterface{entry->ifa_name, inet_ntop(AF_INET, &address, text, sizeof text)};
