@@ -94,6 +94,7 @@ void MXCoreMultiScreevIzudirInternal::initStack() {
 
 void MXCoreMultiScreevIzudirInternal::stopStack() {
   player->stop(nullptr, nullptr);
+  mTurn = {};  // what is under way gets no answer
   cancelSearchDevice();
   isHasInitStack = false;
   multiscreen_queue.async([this] { player->Release(); });

@@ -92,6 +92,12 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
  private:
   using Message = MXCoreWirelessPlayerDelegate::Message;
 
+  struct Turn {
+    QString uuid;
+    uint64_t holder = 0;              // the projection whose request is under way
+    std::function<void()> next = {};  // starts the latest projection
+  };
+
   explicit MXCoreMultiScreevIzudirInternal(ReachabilityMonitor* network);
 
   static const MXWirelessVantorManager& switches();
@@ -109,6 +115,8 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   void reportIfNew(const MXCoreMultiScreenDevice& renderer);
 
   void startProjection(const QString& url, const QString& title, double start);
+  void sendStopAndStart(const MXCoreMultiScreenDevice& renderer, const QString& title,
+                        double start);
   void sendStart(const MXCoreMultiScreenDevice& renderer, const QString& title, double start);
   void startAccepted(const MXCoreMultiScreenDevice& renderer);
   void startRejected(int code);
@@ -142,6 +150,20 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
     };
   }
 
+  // The same for the "Stop" and the address that begin a projection. Requests travel side by side
+  // and could overtake each other, so the next projection to this renderer waits for the answer.
+  template <class... Value>
+  std::function<void(Value...)> holdingTurn(const QString& uuid, auto work) {
+    mTurn = {uuid, mProjection};
+    return [this, asked = mTurn.holder, work](Value... value) {
+      kit::postToMain([=, this] {
+        const Turn ended = asked == mTurn.holder ? std::exchange(mTurn, {}) : Turn();
+        if (asked == mProjection) work(value...);
+        if (ended.next) ended.next();
+      });
+    };
+  }
+
   MultiScreenObject* const player = MultiScreenObject::sharedInstance();
   kit::SerialQueue multiscreen_queue;  // for the calls that may block
 
@@ -149,6 +171,7 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   int32_t remainSearchCount = 0;
 
   std::atomic<uint64_t> mProjection = 0;  // counts them
+  Turn mTurn;
   int32_t curPlayerType = 0;
   double startPlayPosition = 0;  // milliseconds
   bool mIsStartSeekInDoubt = false;

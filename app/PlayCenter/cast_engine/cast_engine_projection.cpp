@@ -64,6 +64,7 @@ void MXCoreMultiScreevIzudirInternal::startProjection(const QString& url, const 
   mMayTellOldPosition = !isRetryProj && isUserEverProjectVideo && renderer.uuid == lastProjUuid;
   mOldPosition.reset();
   const bool isBusy = mMayTellOldPosition && state != kStopped;
+  if (isRetryProj || renderer.uuid != mTurn.uuid) mTurn = {};
   startPlayPosition = start * 1000;
   state = kPreparing;
   isGetSetAVUrlResult = false;
@@ -77,20 +78,31 @@ void MXCoreMultiScreevIzudirInternal::startProjection(const QString& url, const 
   lastProjVid = presentText(textOf(videoInfoDic.value("video_id")));
   lastProjUuid = renderer.uuid;
 
-  if (!isBusy) return sendStart(renderer, title, start);
-  // Some renderers take a new address while they play, and play the old one on.
-  player->stop(onMain<>([=, this] { sendStart(renderer, title, start); }),
-               onMain<int>([=, this](int) { sendStart(renderer, title, start); }));
+  if (mTurn.holder != 0) {
+    mTurn.next = [=, this] { sendStopAndStart(renderer, title, start); };
+  } else if (isBusy) {
+    sendStopAndStart(renderer, title, start);
+  } else {
+    sendStart(renderer, title, start);
+  }
+}
+
+// Some renderers take a new address while they play, and play the old one on.
+void MXCoreMultiScreevIzudirInternal::sendStopAndStart(const MXCoreMultiScreenDevice& renderer,
+                                                       const QString& title, double start) {
+  const auto goOn = [=, this](auto...) { sendStart(renderer, title, start); };
+  player->stop(holdingTurn<>(renderer.uuid, goOn), holdingTurn<int>(renderer.uuid, goOn));
 }
 
 void MXCoreMultiScreevIzudirInternal::sendStart(const MXCoreMultiScreenDevice& renderer,
                                                 const QString& title, double start) {
   if (state == kStopped) return;  // the viewer has left meanwhile
-  player->startWithClient(renderer, curPlayingUrl,
-                          castMetadata(renderer, curPlayingUrl, title, videoInfoDic, appVersion),
-                          millisecondsOf(start), millisecondsOf(total),
-                          onMain<>([this, renderer] { startAccepted(renderer); }),
-                          onMain<int>([this](int code) { startRejected(code); }));
+  player->startWithClient(
+      renderer, curPlayingUrl,
+      castMetadata(renderer, curPlayingUrl, title, videoInfoDic, appVersion), millisecondsOf(start),
+      millisecondsOf(total),
+      holdingTurn<>(renderer.uuid, [this, renderer] { startAccepted(renderer); }),
+      holdingTurn<int>(renderer.uuid, [this](int code) { startRejected(code); }));
   lastGetStateTime = now();
   projAliveTime = std::chrono::seconds(switches().projAliveTimeout());
 }
@@ -166,6 +178,7 @@ void MXCoreMultiScreevIzudirInternal::stopEx(bool stopRenderer) {
 void MXCoreMultiScreevIzudirInternal::deInit() {
   positionTimer.stop();
   playingDevice.reset();
+  mTurn = {};
   airPlaying = false;
   state = kStopped;
   position = total = startPlayPosition = 0;

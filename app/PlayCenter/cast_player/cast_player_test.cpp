@@ -42,6 +42,23 @@ bool got(const ScriptedRenderer& renderer, const std::string& action) {
   });
 }
 
+// Written on a renderer's threads.
+class Steps {
+ public:
+  void add(const std::string& step) {
+    const std::lock_guard lock(mLock);
+    mText += step;
+  }
+  std::string text() const {
+    const std::lock_guard lock(mLock);
+    return mText;
+  }
+
+ private:
+  mutable std::mutex mLock;
+  std::string mText;
+};
+
 // The engine outlives a test, and so must its network.
 uint16_t ssdpPort() {
   static const support::PrivateNetwork network;
@@ -72,9 +89,9 @@ class Cast : public testing::Test {
       return engine.getMultiScreenDevByUuid(renderer.udn().c_str()) != nullptr;
     });
   }
-  void cast(const ScriptedRenderer& renderer, double start = 0) {
+  void cast(const ScriptedRenderer& renderer, double start = 0, const QString& film = "1?a&b") {
     const QVariantMap device{{"type", "dlna"}, {"uuid", renderer.udn().c_str()}, {"name", "TV"}};
-    player.playWithUrl("http://films/1?a&b", device, {{"videoId", "v1"}}, start, 100, nullptr);
+    player.playWithUrl("http://films/" + film, device, {{"videoId", "v1"}}, start, 100, nullptr);
   }
   void poll() { engine.positionTimer.setInterval(50ms); }
   // Until the renderer has been heard to play there.
@@ -206,6 +223,28 @@ TEST_F(Cast, ALateFaultOfTheRendererBeforeChangesNothing) {
     });
   }));
   EXPECT_EQ(player.view()->curViewMode(), Overlay::kCasting);
+}
+
+TEST_F(Cast, QuickCastsReachASlowRendererInOrderAndOnlyTheLastOfThoseThatWait) {
+  const auto steps = std::make_shared<Steps>();
+  tv.server().serve("/AVTransport/control", [steps](const support::HttpRequest& request) {
+    const size_t film = request.body.find("http://films/");
+    if (film == std::string::npos && request.body.find(":Stop") == std::string::npos)
+      return support::soapFault(401);
+    const bool isStop = film == std::string::npos;
+    steps->add(isStop ? "stop" : request.body.substr(film + 13, 1));
+    std::this_thread::sleep_for(200ms);
+    steps->add(", ");
+    return support::soapAnswer(isStop ? "Stop" : "SetAVTransportURI", "");
+  });
+  cast(tv, 0, "a");
+  cast(tv, 0, "b");
+  cast(tv, 0, "c");
+  EXPECT_TRUE(shows(Overlay::kCasting));
+  cast(tv, 0, "d");
+  cast(tv, 0, "e");
+  EXPECT_TRUE(shows(Overlay::kCasting));
+  EXPECT_EQ(steps->text(), "a, stop, c, stop, e, ");
 }
 
 TEST_F(Cast, AStartPositionThatTheRendererDroppedIsSoughtAgain) {
