@@ -37,7 +37,10 @@ void PlayerManager::projCurrentVideo(const QVariantMap& deviceInfo) {
 }
 
 void PlayerManager::recastIfCasting() {
-  if (mPlayerModel.isWireless) projCurrentVideo(castPlayer()->currentPlayDeviceInfo());
+  if (!mPlayerModel.isWireless) return;
+  // Until its switch has ended, the model names the old stream. The first picture leads here again.
+  if (mPlayer && mPlayer->state() == kStateQualitySwitching) return;
+  projCurrentVideo(castPlayer()->currentPlayDeviceInfo());
 }
 
 QString PlayerManager::offerLocalFile() const {

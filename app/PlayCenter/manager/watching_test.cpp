@@ -136,6 +136,25 @@ TEST_F(Watching, ACastGoesOnWhereTheWindowWasAndFollowsTheShow) {
   EXPECT_TRUE(eventually([&] { return sent("Stop") == 2 && bar->currentTime() > 15; }));
 }
 
+TEST_F(Watching, ASwitchDuringACastSendsOnlyTheNewStream) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  const auto addresses = [&] {
+    std::vector<std::string> actions = tv.actions();
+    std::erase_if(actions, [](auto& a) { return !a.starts_with("SetAVTransportURI"); });
+    return actions;
+  };
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  ASSERT_TRUE(open(kFilm));
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
+
+  bar->playerLangViewControllerDidSelected(1, "英语");
+  ASSERT_TRUE(eventually([&] { return addresses().size() > 1; }));
+  EXPECT_THAT(addresses()[1], testing::HasSubstr(std::string(kFilm) + "en"));
+  cast->view()->stopButton->click();
+}
+
 TEST_F(Watching, AFailedStartKeepsThePositionAndItsRetryPlays) {
   ASSERT_TRUE(open(kPlainFilm));
   seekTo(20);
