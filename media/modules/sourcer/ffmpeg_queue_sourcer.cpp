@@ -10,6 +10,7 @@ extern "C" {
 #include "media/rezav/config/config.h"
 #include "media/rezav/utils/component_utils.h"
 #include "media/streams/input/extend_values.h"
+#include "media/streams/input/key_frame_search.h"
 
 namespace {
 constexpr const char* kTag = "module_ffmpeg_queue_sourcer";
@@ -106,7 +107,7 @@ int32_t CModuleFFMpegQueueSourcer::LoadSource(CHalSourcerFFMpegQueue& queue) {
     ZudLogReport(LOG_ERROR, kTag, "No video, no audio, Check me!\n");
     return Fail("statis error prepared unsupported", INFO_NOTHING_PLAYABLE);
   }
-  HandleHeaders();
+  HandleHeaders(video);
   ChooseTracks(video, audio);
   NoteFacts(video);
   UpdateAVPtsUnit();
@@ -198,7 +199,7 @@ int32_t CModuleFFMpegQueueSourcer::Fail(const char* statistic, int32_t infoCode,
   return ME_FAILED;
 }
 
-void CModuleFFMpegQueueSourcer::HandleHeaders() {
+void CModuleFFMpegQueueSourcer::HandleHeaders(int32_t video) {
   HandleCommonHeaders();
   AString text;
   if (!mOptions.findString("datasource_start_time_ms", &text)) return;
@@ -210,8 +211,12 @@ void CModuleFFMpegQueueSourcer::HandleHeaders() {
                 "[accurate]: DataSource hava start_time(%s), we use accurate seek(%d)",
                 text.c_str(), accurate);
   }
-  if (start > 0)
-    ZudSeekFrame(mpAVFormat.get(), -1, av_rescale(start, 1000, 1), AVSEEK_FLAG_BACKWARD);
+  if (start <= 0) return;
+  // The time stamps of a transport stream begin anywhere.
+  int64_t target =
+      av_sat_add64(av_rescale(start, 1000, 1), std::max<int64_t>(mpAVFormat->start_time, 0));
+  if (video != kNoTrack) target = DecodableSeekTime(mpAVFormat.get(), video, target);
+  ZudSeekFrame(mpAVFormat.get(), -1, target, AVSEEK_FLAG_BACKWARD);
 }
 
 void CModuleFFMpegQueueSourcer::NoteFacts(int32_t video) {

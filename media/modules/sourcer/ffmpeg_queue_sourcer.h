@@ -54,7 +54,7 @@ class CModuleFFMpegQueueSourcer : public CQueueSourcer {
   int TryOpen(int32_t* phaseError);
   void FillSideBlock(HlxFFmpegData& block) const;
   int32_t Fail(const char* statistic, int32_t infoCode, int32_t extendCode = 0);
-  void HandleHeaders();
+  void HandleHeaders(int32_t video);
   void NoteFacts(int32_t video);
   void UpdateAVPtsUnit();
   std::optional<int32_t> AnswerFromFacts(AMessage* query);

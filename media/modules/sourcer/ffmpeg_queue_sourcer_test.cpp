@@ -133,6 +133,34 @@ TEST(FFmpegSourcer, SeeksToAKeyFrameAndAccuratelyDropsTheSoundBeforeTheTarget) {
   }
 }
 
+TEST(FFmpegSourcer, ATransportStreamResumesAndSeeksWithPictureAndSoundTogether) {
+  for (const int offset : {0, 1000}) {
+    SCOPED_TRACE(offset);
+    const std::string film =
+        mediaFile({.seconds = 50,
+                   .width = 64,
+                   .height = 32,
+                   .container = "ts",
+                   .more = "-g 250 -sc_threshold 0 -output_ts_offset " + std::to_string(offset)});
+    SourcerRig rig;
+    rig.source.options.setString("datasource_start_time_ms", "34000");
+    ASSERT_TRUE(rig.Open(film));
+    const int64_t firstStamp = offset * 1000 + 1440;
+    const auto expectBegin = [&](int64_t milliseconds) {
+      const auto taken = rig.TakeAll();
+      EXPECT_TRUE(taken[0][0].flags & EFLAG_KEY_FRAME);
+      EXPECT_NEAR(Ms(taken[0][0]) - firstStamp, milliseconds, 100);
+      EXPECT_NEAR(Ms(taken[1][0]) - firstStamp, milliseconds, 500);
+    };
+    rig.Run();
+    expectBegin(30000);
+    for (const int64_t target : {14000, 43000, 4000, 29000}) {
+      rig.Seek(firstStamp + target);
+      expectBegin(target / 10000 * 10000);
+    }
+  }
+}
+
 TEST(FFmpegSourcer, GoesOnFromTheLastOfManySeeksAlsoAfterTheEnd) {
   SourcerRig rig;
   ASSERT_TRUE(rig.Open(Film("mkv")));

@@ -12,13 +12,13 @@ extern "C" {
 #include "media/libnetcache/tools/mv_error.h"
 #include "media/rezav/config/config.h"
 #include "media/rezav/module/sourcer.h"
+#include "media/streams/input/key_frame_search.h"
 #include "media/streams/input/media_input.h"
 
 namespace {
 constexpr std::chrono::milliseconds kRetryPause{1};
 constexpr AVRational kMicroseconds{1, AV_TIME_BASE};
 constexpr int64_t kLongestPacketMs = 3600000;
-constexpr int kMostProbedPackets = 10000;
 constexpr int32_t kReadFailedInfo = 40001;
 constexpr int32_t kSeekFailedInfo = 12010;
 constexpr int32_t kInvalidDataCode = 13000;
@@ -58,37 +58,6 @@ int SeekAnyhow(AVFormatContext* source, int64_t target, const char* tag) {
   }
   ZudLogPrint(LOG_WARNING, tag, "seek by bytes fail, ret =%d, seek backward any frame.", result);
   return ZudSeekFrame(source, -1, target, AVSEEK_FLAG_BACKWARD | AVSEEK_FLAG_ANY);
-}
-
-// These demuxers seek to any packet, and no picture can be decoded until the next key frame.
-bool SeeksBlindly(const AVFormatContext* source) {
-  const std::string_view name = source->iformat->name;
-  return name == "mpegts" || name == "mpeg";
-}
-
-// Where to seek to for the last key frame that is shown before the target, or else for the file's
-// first; the target itself when neither is found. Microseconds.
-int64_t FindKeyFrameBefore(AVFormatContext* source, int32_t stream, int64_t target) {
-  const AVRational timeBase = source->streams[stream]->time_base;
-  const auto micros = [=](int64_t stamp) { return av_rescale_q(stamp, timeBase, kMicroseconds); };
-  const sp<AVPacket> packet = NewPacket();
-  for (const int64_t seconds : {1, 4, 16, 64}) {
-    const int64_t from = target - seconds * AV_TIME_BASE;
-    if (ZudSeekFrame(source, -1, from, AVSEEK_FLAG_BACKWARD) < 0) break;
-    const bool fromStart = from < source->start_time;
-    std::optional<int64_t> found;
-    for (int read = 0; read < kMostProbedPackets; ++read) {
-      av_packet_unref(packet.get());
-      if (ZudReadFrame(source, packet.get()) < 0) break;
-      if (packet->stream_index != stream || packet->dts == AV_NOPTS_VALUE) continue;
-      const bool takesAny = fromStart && !found;
-      if (micros(packet->dts) > target && !takesAny) break;
-      if ((packet->flags & AV_PKT_FLAG_KEY) && (takesAny || micros(packet->pts) <= target))
-        found = micros(packet->dts);
-    }
-    if (found || fromStart) return found.value_or(target);
-  }
-  return target;
 }
 
 bool ShareAProgram(const AVFormatContext& source, unsigned one, unsigned other) {
@@ -296,10 +265,8 @@ std::optional<int32_t> CHalSourcerFFMpegQueue::ProcessOwnCmd(const SCmd& cmd) {
 
 int32_t CHalSourcerFFMpegQueue::SeekContext(int64_t position) {
   if (!ZudAssert(mpSource != nullptr, "mpSource != NULL")) return ME_NOT_EXIST;
-  bool accurate = false;
   {
     const std::scoped_lock lock(mMutex);
-    accurate = mSeek.accurate;
     if (mSeek.waiting > 0)
       return ME_OK;  // a later seek is on its way, and the interrupt is its own
     mpEnv->SetSourceInterrupt(false);
@@ -310,8 +277,7 @@ int32_t CHalSourcerFFMpegQueue::SeekContext(int64_t position) {
   ZudLogPrint(LOG_INFO, mTag, "[accurate]:Source DoSeek, seek_target:%lddruation:%ldms", target,
               mpSource->duration / 1000);
   const std::vector<int32_t> video = mpOwner->GetEnabledIdentities(MEDIA_VIDEO);
-  if (accurate && !video.empty() && SeeksBlindly(mpSource))
-    target = FindKeyFrameBefore(mpSource, video.front(), target);
+  if (!video.empty()) target = DecodableSeekTime(mpSource, video.front(), target);
   const int result = SeekAnyhow(mpSource, target, mTag);
   mSliceIndex = SliceIndex(mpSource);
   if (result >= 0) return ME_OK;

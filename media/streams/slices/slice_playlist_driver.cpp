@@ -11,6 +11,7 @@
 #include "media/streams/input/byte_stream.h"
 #include "media/streams/input/dictionary.h"
 #include "media/streams/input/extend_values.h"
+#include "media/streams/input/key_frame_search.h"
 #include "media/streams/slices/parameter_sets.h"
 #include "media/streams/slices/slice_input.h"
 
@@ -40,6 +41,9 @@ AVCodecID VideoCodecOf(const AVFormatContext& input) {
 }
 
 const AVInputFormat kFormat = NamedFormat("#PLSEXTM3U", "Streaming format of Mirvo playlist");
+
+// The time stamps of a transport stream begin anywhere. Microseconds.
+int64_t FirstStamp(const AVFormatContext& input) { return std::max<int64_t>(input.start_time, 0); }
 }  // namespace
 
 const InputDriverRow kSlicePlaylistDriver{
@@ -152,8 +156,8 @@ int SlicePlaylistDriver::Seek(int stream, int64_t timestamp, int flags) {
 
   int result = -1;
   for (int attempt = 0; attempt < kSeekAttempts && result < 0; ++attempt) {
-    const auto [index, offset] =
-        mList.PlaceOf(av_sat_add64(target, SeekDetour(attempt) * AV_TIME_BASE));
+    const auto [index, offset] = mList.PlaceOf(
+        av_sat_add64(target, SeekDetour(attempt) * AV_TIME_BASE - FirstStamp(mParent)));
     if (std::exchange(mFirstSeek, false)) {
       av_log(&mParent, AV_LOG_DEBUG, "first seek, check the target seqno and cur_seq_no");
       if (index != mCurrent) av_log(&mParent, AV_LOG_INFO, "Warning!!!! start_time parse error!!!");
@@ -163,7 +167,7 @@ int SlicePlaylistDriver::Seek(int stream, int64_t timestamp, int flags) {
            mCurrent, index, static_cast<double>(offset), mList.slices.size());
     mMarks.lastBegun = -1;
     if (const int error = EnterForSeek(index)) return error;
-    result = SeekInSlice(sought, offset, flags);
+    result = SeekInSlice(sought, av_sat_add64(offset, FirstStamp(mParent)), flags);
   }
   av_log(&mParent, AV_LOG_DEBUG, "RETURN CODE IS %d\n", result);
   return result;
@@ -190,14 +194,17 @@ int SlicePlaylistDriver::EnterForSeek(size_t index) {
 }
 
 int SlicePlaylistDriver::SeekInSlice(const AVStream& stream, int64_t offset, int flags) {
-  if (offset > Current().duration) {
-    av_log(&mParent, AV_LOG_DEBUG, "adjust old offset %ld new %ld", offset, Current().duration);
-    offset = Current().duration;
+  const int64_t end = av_sat_add64(FirstStamp(*mInput), Current().duration);
+  if (offset > end) {
+    av_log(&mParent, AV_LOG_DEBUG, "adjust old offset %ld new %ld", offset, end);
+    offset = end;
   }
+  ZudFormatContextGetExtra(mInput.get())->bytes->ClearError();
   const AVStream* const inner = FindCounterpart(stream, StreamsOf(mParent), StreamsOf(*mInput));
+  if (inner && inner->codecpar->codec_type == AVMEDIA_TYPE_VIDEO && flags == AVSEEK_FLAG_BACKWARD)
+    offset = DecodableSeekTime(mInput.get(), inner->index, offset);
   const int64_t ticks = av_rescale_q(offset, kMicros, inner ? inner->time_base : kMicros);
   av_log(&mParent, AV_LOG_DEBUG, "call av_seek_frame");
-  ZudFormatContextGetExtra(mInput.get())->bytes->ClearError();
   const int result = ZudSeekFrame(mInput.get(), inner ? inner->index : -1, ticks, flags);
   mExtra.network_io_error = result;
   if (result < 0) {
