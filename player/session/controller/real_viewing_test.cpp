@@ -67,6 +67,43 @@ TEST_F(RealSession, PlaysTwoAdsAndAMovieOfTwoSlices) {
   EXPECT_GT(viewing.pictures().back().timeMs, 3000);
 }
 
+TEST_F(RealSession, TellsThePicturesTimeInATransportStreamWithFewKeyFrames) {
+  constexpr int64_t kFirstStampMs = 1'001'400;
+  server.serve(
+      "/film.m2t",
+      {.file = support::mediaFile({.seconds = 50,
+                                   .width = 64,
+                                   .height = 32,
+                                   .container = "ts",
+                                   .more = "-g 250 -sc_threshold 0 -output_ts_offset 1000"})});
+  // Where the pictures go on after a jump; the position must be theirs.
+  size_t seen = 0;
+  const auto goesOnAt = [&](int64_t expectedMs) {
+    int64_t firstMs = -1;
+    EXPECT_TRUE(waitUntil([&] {
+      const auto pictures = viewing.pictures();
+      for (; firstMs < 0 && seen < pictures.size(); ++seen) {
+        if (seen == 0 || std::abs(pictures[seen].timeMs - pictures[seen - 1].timeMs) > 5000)
+          firstMs = pictures[seen].timeMs - kFirstStampMs;
+      }
+      int64_t position = 0;
+      session.getCurrentPosition(position);
+      return firstMs >= 0 && std::abs(pictures.back().timeMs - kFirstStampMs - position) < 500;
+    }));
+    EXPECT_NEAR(firstMs, expectedMs + 1000, 1500);
+  };
+  for (const auto& [accurate, landing] : {std::pair("0", 10'000), {"1", 16'000}}) {
+    SCOPED_TRACE(accurate);
+    heard.switches["enable_accurate_seek"] = accurate;
+    ASSERT_TRUE(viewing.play(playlistHead(50) + "#EXTINF:50 START_TIME 34000\n" +
+                             server.url("/film.m2t") + "\n"));
+    goesOnAt(30'000);
+    session.seekTo(16'000);
+    goesOnAt(landing);
+    session.stop(false);
+  }
+}
+
 TEST_F(RealSession, GoesFromTheFirstSliceIntoTheMovieWithOneStart) {
   ASSERT_TRUE(viewing.play(playlistHead(4) + entry("FIRST_SLICE", 40, 2) + entry("", 90, 4)));
   ASSERT_TRUE(heard.await(1019));
