@@ -11,6 +11,7 @@
 #include "app/NUVNotification/commands.h"
 #include "app/PlayCenter/barrage_player/barrage_manager.h"
 #include "app/PlayCenter/control_bar/control_bar.h"
+#include "app/PlayCenter/control_bar/progress_view.h"
 #include "app/PlayCenter/error_page/error_page.h"
 #include "app/PlayCenter/media_list/media_list.h"
 #include "app/PlayCenter/popovers/report_view.h"
@@ -139,6 +140,9 @@ void RootLayerViewController::stopPlay() {
 
 void RootLayerViewController::updateTime(double time) {
   mCurrentPlayTime = time;
+  // A seek lands on a key frame, which may lie seconds from the time that was asked for.
+  if (mHideTimeLabelTimer.isActive() && !mControllerBarVC->progressView->isSeeking())
+    setTimeLabelText(time, mDuration);
   if (isDisplayDM()) displayBarrageAtSecond(time);
 }
 

@@ -175,6 +175,7 @@ class RootLayerViewController : public QWidget,
   void applyGesture();
   void gestureEnded();
   void showTimeLabel(double time, double totalDuration);
+  void setTimeLabelText(double time, double totalDuration);
   void hideTimeLabel();
 
   kit::PinLayout* const mPins;

@@ -300,9 +300,13 @@ void RootLayerViewController::gestureEnded() {
 
 void RootLayerViewController::showTimeLabel(double time, double totalDuration) {
   mHideTimeLabelTimer.stop();
+  setTimeLabelText(time, totalDuration);
+  mTimeLabel->show();
+}
+
+void RootLayerViewController::setTimeLabelText(double time, double totalDuration) {
   mTimeLabel->setText(MVPlayTimeString(MVHD_asInt(time)) + '/' +
                       MVPlayTimeString(MVHD_asInt(totalDuration)));
-  mTimeLabel->show();
 }
 
 void RootLayerViewController::hideTimeLabel() {
