@@ -3,6 +3,7 @@
 #include <QDesktopServices>
 #include <QDialog>
 #include <QFileInfo>
+#include <QScrollBar>
 #include <QUrl>
 
 #include "app/ComponentCenter/controls/alert.h"
@@ -179,6 +180,7 @@ void Page::openEpisodeWindow(const TaskPtr& task) {
   TaskList rows;
   for (const VideoPtr& video : std::as_const(task->videos)) rows.append(makeEpisodeRow(video));
   showArrayController->setContent(rows);
+  showTaskCollection->verticalScrollBar()->setValue(0);  // not where the last show was left
   showWndControl = new ShowWndControl(task->title(), showTaskCollection);
   showWndControl->showWindow();
 }
