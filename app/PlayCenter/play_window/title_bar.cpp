@@ -1,5 +1,6 @@
 #include "app/PlayCenter/play_window/title_bar.h"
 
+#include <QCoreApplication>
 #include <QTimer>
 
 #include "app/ComponentCenter/containers/popover.h"
@@ -185,6 +186,9 @@ void TitleViewController::cancelStick() {
 void TitleViewController::closeWindow() {
   logAction(__func__);
   window()->close();
+  // No view of a closed window hears the pointer leave, and the cross would still show next time.
+  QEvent leave(QEvent::Leave);
+  QCoreApplication::sendEvent(closeButton, &leave);
 }
 
 void TitleViewController::zoomWindow() {
