@@ -50,9 +50,11 @@ int main(int argc, char** argv) {
     const QString quality = i % 2 ? "mp4" : "hd2";
     page.downloadOneVideo(page.creatDownloadUrl(vid, vid, {}, quality), vid, quality, {});
   }
-  runFor(3s);
-  page.clickPauseButton();
-  while (count(page, task_states::kPaused) < kRows) runFor(100ms);
+  // A video can be paused only once the daemon has told its state.
+  while (count(page, task_states::kPaused) + count(page, task_states::kFinished) < kRows) {
+    page.clickPauseButton();
+    runFor(1s);
+  }
   for (int i = 0; i < kRunning; ++i) page.controlTask(page.taskArray()[i]);
   runFor(3s);
 
