@@ -13,6 +13,12 @@
 
 namespace {
 
+// A fuller file is set aside in place of the one before it.
+constexpr qint64 kMaxFileSize = 1 << 20;
+constexpr char kSetAsideSuffix[] = ".old";
+// A server chooses the title, and one block must not fill the file.
+constexpr qsizetype kMaxValueLength = 10'000;
+
 constexpr struct {
   const char* name;
   int from;
@@ -30,13 +36,22 @@ constexpr struct {
               {"set_datasource_2_first_ad_frame", 8, 10}};
 
 QString line(const QString& name, const QVariant& value) {
-  return name + '=' + textForm(value) + ",\n";
+  return name + '=' + textForm(value).left(kMaxValueLength) + ",\n";
 }
 
 QString lines(const QVariantMap& values) {
   QString text;
   for (const auto& [name, value] : values.asKeyValueRange()) text += line(name, value);
   return text;
+}
+
+void appendBlock(const QString& path, const QByteArray& block) {
+  QFile file(path);
+  if (!file.open(QIODevice::Append)) return;
+  file.write(block);
+  if (file.size() <= kMaxFileSize) return;
+  QFile::remove(path + kSetAsideSuffix);
+  file.rename(path + kSetAsideSuffix);
 }
 
 }  // namespace
@@ -96,14 +111,15 @@ QString MXEStakeManager::makeStakeInfo() {
 }
 
 void MXEStakeManager::save() {
-  workQueue.async([path = logPath(), block = makeStakeInfo().toUtf8()] {
-    QFile file(path);
-    if (file.open(QIODevice::Append)) file.write(block);
-  });
+  workQueue.async(
+      [path = logPath(), block = makeStakeInfo().toUtf8()] { appendBlock(path, block); });
 }
 
 void MXEStakeManager::removeStakeFile() {
-  workQueue.sync([] { QFile::remove(logPath()); });
+  workQueue.sync([] {
+    QFile::remove(logPath());
+    QFile::remove(logPath() + kSetAsideSuffix);
+  });
 }
 
 QString MXEStakeManager::logPath() {
