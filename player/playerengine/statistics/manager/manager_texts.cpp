@@ -107,7 +107,7 @@ QString Manager::fileFormatWithUrl(const QString& url) {
 
 QString Manager::getStreamType(Player player) {
   if (const auto* model = dynamic_cast<const MXEMirvoPlayModel*>(player.playItem.get())) {
-    return model->currentStreamModel() ? model->currentStreamModel()->stream_type : "";
+    return model->currentStreamModel() ? presentText(model->currentStreamModel()->stream_type) : "";
   }
   // URL items know no stream type of their own.
   const bool hasURLs = player.playItem && player.playItem->videoURLsWithQuality(player.quality);
