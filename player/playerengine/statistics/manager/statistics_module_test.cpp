@@ -166,4 +166,39 @@ TEST(StatisticsModule, TwoPreRollsAddUpAndTheirStallsAreNotTheFeatures) {
   EXPECT_EQ(last("onePlay:end").text("beforeDurationAdtype"), "视频");
 }
 
+TEST(StatisticsModule, ALivePlayIsDescribedByItsConfigurationAndHasNoAdvertisements) {
+  Stage stage;
+  stage.isLivePlay = true;
+  stage.controller.configuration.liveVpmDic = {
+      {"vid", "room"}, {"liveUrl", "http://live/a"}, {"cdnType", "edge"}, {"p2pCode", "7"}};
+  stage.module->moduleControllerStartPlayWithType(&stage.controller, 71, 0, {});
+  stage.module->moduleControllerEndPlayWithType(&stage.controller, 71, 0, {{"isFinished", true}});
+  stage.start();
+  stage.end(101);
+  EXPECT_EQ(story(), kBegin + kEnd);
+  const Commit end = last("onePlay:end");
+  QStringList texts;
+  for (const char* key : {"mediaType", "vid", "URL", "isCDN", "psid"}) texts << end.text(key);
+  EXPECT_EQ(texts.join(' ').toStdString(), "1 room http://live/a edge -1");
+  EXPECT_EQ(end.number("p2pCode"), 7);
+  EXPECT_EQ(end.number("videoPlayDuration"), 0);
+}
+
+TEST(StatisticsModule, TheDolbyTimeIsTheLongestStretchInSuchAQuality) {
+  Stage stage;
+  stage.start();
+  const auto switchQuality = [&stage](const char* from, const char* to) {
+    stage.enter(kStateQualitySwitching);
+    stage.enter(kStateVideoPlaying, {{"lastQuality", from}, {"quality", to}, {"succeed", true}});
+  };
+  for (const int milliseconds : {100, 0}) {
+    switchQuality("hd2", "db");
+    QTest::qWait(milliseconds);
+    switchQuality("db", "hd2");
+  }
+  stage.end(101);
+  EXPECT_GE(last("onePlay:end").number("DolbyTime"), 90);
+  EXPECT_LE(last("onePlay:end").number("DolbyTime"), last("onePlay:end").number("duration"));
+}
+
 }  // namespace
