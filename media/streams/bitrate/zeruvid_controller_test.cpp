@@ -54,6 +54,14 @@ TEST_F(Zeruvid, TakesTheLowestGearAfterATimeout) {
   EXPECT_EQ(controller->GetPredictDownloadTimeout(&timeout, 1, 3), ME_FAILED);
 }
 
+TEST_F(Zeruvid, FollowsTheLineOnlyDownwardsOnceAFastStartFellShort) {
+  env->SetZeruvidValue9({.fastStartPlaying = 1});
+  Describe();
+  std::string gears;
+  for (const double kbits : {8000, 2000, 8000, 700}) gears += Play(kbits, 1);
+  EXPECT_EQ(gears, "2110");
+}
+
 TEST_F(Zeruvid, BeginsByThePlayInformation) {
   const int32_t cases[][3] = {{-1, -1, 0}, {900, -1, 1}, {100, -1, 2}, {1200, -1, 0}, {1200, 7, 2}};
   for (const auto& [cost, upsGear, gear] : cases) {

@@ -113,9 +113,11 @@ CZeruvidController::Choice CZeruvidController::ChooseFastStart(int32_t buffer) {
   Choice choice{mCurrentGear, fromCache ? METHOD_FAST_START_CACHE : METHOD_FAST_START_NETWORK};
   if (fromCache) {
     if (IsGear(mCurrentGear + 1) && mTunables.fastStartInNetCache == 1) ++choice.gear;
-  } else if (!mStart.fastStartLimited) {
-    choice.gear = GetBestGearBySpeed();
-    mStart.fastStartLimited = choice.gear < mCurrentGear;
+  } else {
+    // Once the line has fallen short, the gear follows it downwards only.
+    const int32_t best = GetBestGearBySpeed();
+    if (best < mCurrentGear) mStart.fastStartLimited = true;
+    choice.gear = mStart.fastStartLimited ? std::min(best, mCurrentGear) : best;
   }
   ZudLogPrint(LOG_DEBUG, kTag, "GetPredictedGear,Fast Start Playing in %s(%d, %d, %d, %d)",
               fromCache ? "cache" : "network", mCurrentGear, choice.gear, mPredictions.count,
