@@ -1,4 +1,5 @@
 #include "media/streams/datasource/slice_url_writer.h"
+#include "media/streams/input/extend_values.h"
 #include "media/streams/setup/test_films.h"
 
 namespace {
@@ -72,6 +73,19 @@ TEST_F(Slices, EndWithTheReasonOfAFailure) {
     EXPECT_EQ(input.Read().size(), c.pictures) << c.url;
     EXPECT_EQ(input.result, c.result) << c.url;
   }
+}
+
+TEST_F(Slices, ReportAnInterruptedSeekAndGoOnInItsSlice) {
+  std::atomic<bool> stop = false;
+  TestInput input(write("list", ListOf({film(), film(), film()})), 0, &stop);
+  ASSERT_EQ(input.result, 0);
+  extend_set_http_error_code(0);
+  stop = true;
+  EXPECT_EQ(input.Seek(7000), AVERROR_EXIT);
+  EXPECT_EQ(extend_get_http_error_code(), 402);
+  stop = false;
+  EXPECT_EQ(input.Read().size(), 75u);
+  EXPECT_EQ(input.result, AVERROR_EOF);
 }
 
 using Downloads = Streams;

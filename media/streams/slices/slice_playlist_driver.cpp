@@ -174,8 +174,9 @@ int SlicePlaylistDriver::Seek(int stream, int64_t timestamp, int flags) {
 }
 
 int SlicePlaylistDriver::EnterForSeek(size_t index) {
-  if (IsInterrupted(mParent.interrupt_callback)) return AVERROR_EXIT;
-  if (index == mCurrent && mInput) return 0;
+  const auto interrupted = [this] { return IsInterrupted(mParent.interrupt_callback); };
+  if (index == mCurrent && mInput) return interrupted() ? AVERROR_EXIT : 0;
+  mInput.reset();
   mCurrent = index;
   av_log(&mParent, AV_LOG_DEBUG, "preload target datasource: %s", LogText(Current().url).c_str());
   // A list from the network may not reach other players' sources.
@@ -184,7 +185,7 @@ int SlicePlaylistDriver::EnterForSeek(size_t index) {
 
   int result = 0;
   for (int attempt = 0; attempt < kOpenAttempts && result != AVERROR_EXIT; ++attempt) {
-    result = mExtra.network_io_error = OpenCurrent();
+    result = mExtra.network_io_error = interrupted() ? AVERROR_EXIT : OpenCurrent();
     if (result == 0) return 0;
     av_log(&mParent, AV_LOG_WARNING, "in seek open stream failed ret = %d", result);
   }
