@@ -93,6 +93,34 @@ TEST_F(DataSources, ServeSlicesAsOneStream) {
   }
 }
 
+TEST_F(DataSources, BeginAgainWithTheSliceOfAFlush) {
+  const auto slice = [&](int n) {
+    const std::string name = std::to_string(n);
+    return EncodeMvsScheme(serve("/" + name + ".ts", {.body = "slice " + name}), n, 0, 0);
+  };
+  const SourceOptions options{{"msg_process_async", "1"}};
+  for (const auto& [flushed, expected] : {std::pair{1, "slice 1slice 2"}, {7, "slice 7"}}) {
+    const int32_t id = manager().AddDataSource(slice(0).c_str(), &options);
+    const sp<CDataSource> source = manager().GetDataSource(id);
+    ASSERT_EQ(source->Open(false), 0);
+    for (const auto& [key, n] :
+         {std::pair{"append new url", 1}, {"append new url", 2}, {"flush slices", flushed}}) {
+      AMessage command;
+      command.setString(key, AString(slice(n)));
+      source->Config(command);
+    }
+    std::string got;
+    EXPECT_TRUE(support::waitUntil([&] {
+      uint8_t block[100];
+      const int32_t count = source->ReadAt(0, block, sizeof(block));
+      if (count > 0) got.append(block, block + count);
+      return count == AVERROR_EOF;
+    }));
+    EXPECT_EQ(got, expected);
+    manager().DelDataSource(id);
+  }
+}
+
 TEST_F(DataSources, MayBeDeletedAtAnyMoment) {
   const std::string slice = EncodeMvsScheme(serve("/f.flv", {.file = film("flv")}), 0, 0, 0);
   const std::string text = "#PLSEXTM3U\n#EXTINF:3\n" + slice + "\n#EXTINF:3\n" + slice + "\n";
