@@ -240,7 +240,7 @@ class CHalSourcerQueue : public CActiveObject, public CHalSourcer {
   std::optional<StealTime> mStealTime;
 
   BitrateWindow mBitrateWindow;
-  SpeedWindow mSpeedWindow;
+  DownloadSpeedWindow mSpeedWindow;
   PlayInfo mNetInfo;
   int64_t mLastReportTime = SteadyMs();
   int64_t mLastSpeedSampleTime = mLastReportTime;

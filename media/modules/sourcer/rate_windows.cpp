@@ -30,7 +30,7 @@ int32_t BitrateWindow::Value() {
   return Rate(bytes, std::max(video, audio));
 }
 
-void SpeedWindow::Add(int64_t totalBytes, int64_t elapsedMs) {
+void DownloadSpeedWindow::Add(int64_t totalBytes, int64_t elapsedMs) {
   mEntries.push_front({totalBytes, elapsedMs});
   int64_t elapsed = 0;
   int64_t oldestTotal = totalBytes;

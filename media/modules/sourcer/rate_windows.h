@@ -25,7 +25,7 @@ class BitrateWindow {
 };
 
 // How the player's download went on.
-class SpeedWindow {
+class DownloadSpeedWindow {
  public:
   // Forgets what is older than three minutes.
   void Add(int64_t totalBytes, int64_t elapsedMs);
