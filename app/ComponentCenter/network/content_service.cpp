@@ -6,7 +6,8 @@
 #include "sdk/values/safe_value.h"
 
 bool usesPreReleaseContent() {
-  const QVariant value = THDataManager::sharedManager()->exportWithObjectForKey(settings_keys::CMSPre);
+  const QVariant value =
+      THDataManager::sharedManager()->exportWithObjectForKey(settings_keys::CMSPre);
   return isNumber(value) && booleanOf(value);
 }
 

@@ -17,7 +17,8 @@ constexpr bool kFollowsThreads = false;
 constexpr int kTone = 5793;  // the height of the films' tone on each of two channels
 inline const QColor kLime(0, 255, 0);
 
-inline std::shared_ptr<ItemInQualities> itemOf(const MXCoreURLItems& hd2, const MXCoreURLItems& hd3 = {}) {
+inline std::shared_ptr<ItemInQualities> itemOf(const MXCoreURLItems& hd2,
+                                               const MXCoreURLItems& hd3 = {}) {
   const auto item = std::make_shared<ItemInQualities>();
   item->slices = {{kQualityHd2, hd2}, {kQualityHd3, hd3}};
   return item;
