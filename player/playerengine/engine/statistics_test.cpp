@@ -62,6 +62,7 @@ TEST_F(Statistics, APlayWithAStallAndAPauseHasTrueFigures) {
   EXPECT_NEAR(end.number("duration"), spent[kPlaybackStatePlaying] + stalled, 400);
   EXPECT_NEAR(end.number("videoPlayDuration"), 7000, 300);
   EXPECT_NEAR(end.number("videoFrameRate"), 25, 1);
+  EXPECT_GT(end.number("totalDownloadBufferSize"), 0);
   EXPECT_EQ(end.text("vvId"), engine->sessionid());
   const QList<Commit> beats = commits("playHeartbeat");
   EXPECT_GE(beats.size(), 3);

@@ -528,6 +528,7 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
   std::string hlsPlayInfo();
   std::string fullHlsInfo();
   void addAbrCounters(ReportText& report, size_t count, char mark);
+  int countedPlayerId() const;
   ReportText classifiedDownloadSize();
   ReportText bufferAdaptInfo() const;
   bool isAdaptive() const;

@@ -133,7 +133,8 @@ std::string MirvoPlayer::getPlayerInfoByKey(int key) {
       return logged("[ZMONITOR]:CManagerDaduzarur Get All PlayerInfo",
                     report.append(fullPlayerInfo()).str());
     case ZPLAYER_INFO_KEY_TOTAL_DOWNLOAD_SIZE:
-      return reportValue(cacheBytes(mCurPlayerId, MV_PLAYER_TOTAL_BYTES) + mCarried.downloaded);
+      return reportValue(cacheBytes(countedPlayerId(), MV_PLAYER_TOTAL_BYTES) +
+                         mCarried.downloaded);
     case ZPLAYER_INFO_KEY_CONSUMED_SIZE:
       if (!mCorvaPlayer) return "-1";
       return reportValue(getParameter(kKeyConsumed).value_or(Param{}).getInt64() +
@@ -149,7 +150,7 @@ std::string MirvoPlayer::getPlayerInfoByKey(int key) {
       return "nativemsg://vpm?" + mReports.mVpmInfos[mCurPlayerId];
     case ZPLAYER_INFO_KEY_STORAGE_CACHED_SIZE:
       return logged("Total Storage cached data size",
-                    reportValue(cacheBytes(mCurPlayerId, MV_PLAYER_STORAGE_BYTES)));
+                    reportValue(cacheBytes(countedPlayerId(), MV_PLAYER_STORAGE_BYTES)));
     case ZPLAYER_INFO_KEY_BUFFER_ADAPT_INFO:
       return logged("Total buffer adaptive Info", bufferAdaptInfo().str());
     case ZPLAYER_INFO_KEY_CLASSIFIED_DOWNLOAD_SIZE:
@@ -159,11 +160,17 @@ std::string MirvoPlayer::getPlayerInfoByKey(int key) {
   }
 }
 
+// A completed viewing shows no player any more, but is asked for its figures then.
+int MirvoPlayer::countedPlayerId() const {
+  const int shown = mCurPlayerId;
+  return shown >= 0 ? shown : mMovieId;
+}
+
 std::string MirvoPlayer::fullPlayerInfo() {
   const int64_t downloaded =
-      cacheBytes(mCurPlayerId, MV_PLAYER_TOTAL_BYTES, kUnknown) + mCarried.downloaded;
+      cacheBytes(countedPlayerId(), MV_PLAYER_TOTAL_BYTES, kUnknown) + mCarried.downloaded;
   const int64_t stored =
-      cacheBytes(mCurPlayerId, MV_PLAYER_STORAGE_BYTES, kUnknown) + mCarried.fromStorage;
+      cacheBytes(countedPlayerId(), MV_PLAYER_STORAGE_BYTES, kUnknown) + mCarried.fromStorage;
   const Param consumed = getParameter(kKeyConsumed).value_or(Param{});
   const auto nextConsumed = [&] { return mCorvaPlayer ? consumed.getInt64() : kUnknown; };
   ReportText report;
@@ -196,10 +203,10 @@ std::string MirvoPlayer::fullHlsInfo() {
   int32_t tasks = mSpeed.mCurTaskNum;
   int32_t timeouts = 0;
   MVDownloadStatInfo download;
-  if (mCurPlayerId >= 0) {
-    CorvaPlayer::getNetCacheInfo(mCurPlayerId, MV_PLAYER_TASK_LIMIT, &tasks);
-    CorvaPlayer::getNetCacheInfo(mCurPlayerId, MV_PLAYER_ERROR_EVENTS, &timeouts);
-    CorvaPlayer::getDownloadStatInfo(mCurPlayerId, download);
+  if (const int id = countedPlayerId(); id >= 0) {
+    CorvaPlayer::getNetCacheInfo(id, MV_PLAYER_TASK_LIMIT, &tasks);
+    CorvaPlayer::getNetCacheInfo(id, MV_PLAYER_ERROR_EVENTS, &timeouts);
+    CorvaPlayer::getDownloadStatInfo(id, download);
   }
   ReportText list = ReportText::list();
   list.add("isHls:", mMoviePlayItem.streamType == kStreamHls)
@@ -237,8 +244,8 @@ ReportText MirvoPlayer::bufferAdaptInfo() const {
 
 ReportText MirvoPlayer::classifiedDownloadSize() {
   return ReportText()
-      .add("cdn=", cacheBytes(mCurPlayerId, MV_PLAYER_DIRECT_BYTES) + mCarried.fromCdn)
-      .add("p2p=", cacheBytes(mCurPlayerId, MV_PLAYER_PEER_BYTES) + mCarried.fromPeers);
+      .add("cdn=", cacheBytes(countedPlayerId(), MV_PLAYER_DIRECT_BYTES) + mCarried.fromCdn)
+      .add("p2p=", cacheBytes(countedPlayerId(), MV_PLAYER_PEER_BYTES) + mCarried.fromPeers);
 }
 
 }  // namespace MirvoPlayerNS
