@@ -29,6 +29,7 @@ struct FrameDescriptor {
   std::array<const uint8_t*, 3> planes{};
   int64_t timeMs = 0;
   double pixelAspect = 1;  // a pixel's width over its height
+  int32_t rotation = 0;    // by how much to turn it clockwise: 0, 90, 180 or 270 degrees
 };
 
 struct DisplaySize {

@@ -114,6 +114,7 @@ int32_t CSDLVideoOutHAL::OpenDevice(const VideoTrackInfo* description) {
   mOpenedSize = {description->codec.width, description->codec.height};
   const auto [wide, high] = description->codec.sampleAspectRatio;
   mRenderer.pixelAspect = wide > 0 && high > 0 ? static_cast<double>(wide) / high : 1;
+  mRenderer.rotation = description->codec.rotation;
   IMemoryBuffer* const memory = mSharedMemory.GetName().empty() ? nullptr : &mSharedMemory;
   mbOpened = mFrame.OnDestinationInitialize(mOpenedSize.width, mOpenedSize.height, AV_PIX_FMT_BGRA,
                                             memory);
@@ -164,6 +165,7 @@ int32_t CSDLVideoOutHAL::ShowSoftwareFrame(const Renderer& renderer, CGBuffer& b
   std::optional<FrameDescriptor> picture = packer->Pack(*frame, !renderer.readsPlanes);
   if (picture) {
     picture->pixelAspect = renderer.pixelAspect;
+    picture->rotation = renderer.rotation;
     renderer.callback(renderer.context, RENDER_EVENT_FRAME, &*picture);
   }
   lock.lock();
@@ -179,6 +181,7 @@ int32_t CSDLVideoOutHAL::ShowHardwareFrame(const Renderer& renderer, CGBuffer& b
   picture.kind = FRAME_KIND_PIXEL_BUFFER;
   picture.data = frame->opaque;
   picture.pixelAspect = renderer.pixelAspect;
+  picture.rotation = renderer.rotation;
   PointAt(*static_cast<const PixelBuffer*>(frame->opaque), &picture);
   renderer.callback(renderer.context, RENDER_EVENT_FRAME, &picture);
   return ME_OK;
@@ -217,8 +220,9 @@ int32_t CSDLVideoOutHAL::GetDisplaySize(int32_t* width, int32_t* height) {
   DisplaySize unused;
   renderer.callback(renderer.context, RENDER_EVENT_DISPLAY_SIZE, &unused);
 
-  const DisplaySize opened = GetOpenedSize();
+  DisplaySize opened = GetOpenedSize();
   if (opened.width < 1 || opened.height < 1) return ME_FAILED;
+  if (renderer.rotation % 180 != 0) std::swap(opened.width, opened.height);
   *width = std::max(opened.width, kMinOverlayWidth);
   *height = static_cast<int32_t>(int64_t{*width} * opened.height / opened.width);
   return ME_OK;

@@ -41,7 +41,8 @@ class CSDLVideoOutHAL : public CHAL, public IVideoOutputHAL {
     RenderCallback callback = nullptr;
     void* context = nullptr;
     bool readsPlanes = false;
-    double pixelAspect = 1;  // of the pictures that it gets
+    double pixelAspect = 1;  // this and the next: of the pictures that it gets
+    int32_t rotation = 0;
   };
 
   int32_t RequireOpen() const { return mbOpened ? ME_OK : ME_FAILED; }

@@ -98,6 +98,7 @@ std::optional<int32_t> CQueueSourcer::AnswerFromCodec(AMessage* query) {
     av_reduce(&answer.num, &answer.den, int64_t{codec.width} * answer.num,
               int64_t{codec.height} * answer.den, kMebi);
   }
+  if (codec.rotation % 180 != 0) std::swap(answer.num, answer.den);
   query->setInt32("width", answer.num);
   query->setInt32("height", answer.den);
   return ME_OK;

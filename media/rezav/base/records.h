@@ -215,6 +215,7 @@ struct VideoCodecInfo {
   ZudRational frameRate{};
   ZudRational timeBase{};
   ZudRational sampleAspectRatio{};
+  int32_t rotation = 0;  // see FrameDescriptor
   int32_t profile = 0;
   int32_t level = 0;
   int32_t colorPrimaries = 0;

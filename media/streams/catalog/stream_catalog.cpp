@@ -3,7 +3,10 @@
 extern "C" {
 #include <libavcodec/avcodec.h>
 #include <libavformat/avformat.h>
+#include <libavutil/display.h>
 }
+
+#include <cmath>
 
 #include "common/osal/saturated.h"
 #include "common/osal/zud_log.h"
@@ -26,6 +29,18 @@ constexpr struct {
 
 ByteSpan ExtradataOf(const AVStream* stream) {
   return SpanOf(stream->codecpar->extradata, stream->codecpar->extradata_size);
+}
+
+// A phone stores what it films as its sensor lies, and how it was held beside that.
+int32_t RotationOf(const AVStream* stream) {
+  constexpr int kQuarter = 90;
+  size_t size = 0;
+  const uint8_t* const matrix = av_stream_get_side_data(stream, AV_PKT_DATA_DISPLAYMATRIX, &size);
+  if (!matrix || size < 9 * sizeof(int32_t)) return 0;
+  const double anticlockwise = av_display_rotation_get(reinterpret_cast<const int32_t*>(matrix));
+  if (std::isnan(anticlockwise)) return 0;
+  const int quarters = static_cast<int>(std::lround(-anticlockwise / kQuarter));
+  return (quarters + 4) % 4 * kQuarter;
 }
 
 int32_t HevcType(ByteSpan unit) { return unit.size() > 2 ? (unit[0] >> 1) & 0x3F : -1; }
@@ -179,6 +194,7 @@ int32_t StreamCatalog::SetupVideo(AVFormatContext* input, AVStream* stream, SMed
       .frameRate = {rate.num, rate.den},
       .timeBase = {stream->time_base.num, stream->time_base.den},
       .sampleAspectRatio = {codec.sample_aspect_ratio.num, codec.sample_aspect_ratio.den},
+      .rotation = RotationOf(stream),
       .profile = codec.profile,
       .level = codec.level,
       .colorPrimaries = codec.color_primaries,

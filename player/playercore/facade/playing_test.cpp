@@ -9,6 +9,7 @@
 #include "player/playercore/contracts/scheme_player.h"
 #include "player/playercore/facade/playing_fixture.h"
 #include "player/playercore/views/surface_kind.h"
+#include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
 
 namespace {
@@ -156,6 +157,22 @@ TEST_P(BothSchemes, AnAnamorphicFilmStartsWhereAskedSeeksAndKeepsItsLastPicture)
   QTest::qWait(300);
   player.view()->resize(410, 410);
   EXPECT_TRUE(awaitColour(Qt::blue));
+}
+
+TEST_P(BothSchemes, AFilmFromAPhoneStandsUpright) {
+  MediaOptions film = filmOf("red", 30);
+  film.more += ",drawbox=w=iw*3/4:t=fill:c=lime";
+  const TempFolder folder;
+  runShell("ffmpeg -v error -i '" + mediaFile(film).string() +
+               "' -c copy -metadata:s:v rotate=90 phone.mp4",
+           folder.path());
+  server.serve("/phone.mp4", HttpReply{.file = folder / "phone.mp4"});
+  play(itemOf(urlItem(server.url("/phone.mp4").c_str(), 30)), GetParam());
+  ASSERT_TRUE(awaitColour(kLime));
+  EXPECT_NEAR(shape(), 9.0 / 16, 0.03);
+  const QImage screen = window.grab().toImage();
+  EXPECT_GT(screen.pixelColor(200, 50).red(), 200) << "its left is below";
+  EXPECT_GT(screen.pixelColor(200, 350).green(), 200);
 }
 
 TEST_P(BothSchemes, PicturesShowOnTheOpenGLSurfaceToo) {

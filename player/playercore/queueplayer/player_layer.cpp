@@ -41,6 +41,7 @@ class Renderer {
   void close() { mpv_render_context_free(std::exchange(mContext, nullptr)); }
 
   bool hasFilm() const { return mPlayer && mPlayer->currentItem(); }
+  int rotation() const { return mPlayer ? mPlayer->rotation() : 0; }
 
   bool hasNewPicture() {
     return mContext && (mpv_render_context_update(mContext) & MPV_RENDER_UPDATE_FRAME);
@@ -81,7 +82,9 @@ class PlainLayer : public QWidget {
  private:
   // Also while hidden: libmpv waits for each picture to be taken.
   void render() {
-    const QSize pixels = (size() * devicePixelRatio()).expandedTo({2, 2});
+    QSize pixels = (size() * devicePixelRatio()).expandedTo({2, 2});
+    mRotation = mRenderer.rotation();
+    if (mRotation % 180 != 0) pixels.transpose();
     if (mImage.size() != pixels) mImage = paddedImage(pixels);
     int extent[] = {pixels.width(), pixels.height()};
     size_t stride = mImage.bytesPerLine();
@@ -103,10 +106,14 @@ class PlainLayer : public QWidget {
   void resizeEvent(QResizeEvent*) override {
     if (mRenderer.hasFilm() || mImage.isNull()) render();  // else the last picture stays
   }
-  void paintEvent(QPaintEvent*) override { QPainter(this).drawImage(rect(), mImage); }
+  void paintEvent(QPaintEvent*) override {
+    const QTransform upright = QTransform().rotate(mRotation);
+    QPainter(this).drawImage(rect(), mRotation == 0 ? mImage : mImage.transformed(upright));
+  }
 
   Renderer mRenderer;
   QImage mImage;
+  int mRotation = 0;
 };
 
 class OpenGLLayer : public QOpenGLWidget {

@@ -10,6 +10,7 @@
 
 #include "player/playercore/contracts/player_codes.h"
 #include "player/playercore/support/log_manager.h"
+#include "player/playercore/views/surface_kind.h"
 #include "sdk/kit/serial_queue.h"
 
 namespace {
@@ -43,6 +44,7 @@ constexpr std::pair<const char*, mpv_format> kObserved[] = {
     {"demuxer-cache-time", MPV_FORMAT_DOUBLE},
     {"dwidth", MPV_FORMAT_DOUBLE},
     {"dheight", MPV_FORMAT_DOUBLE},
+    {"current-tracks/video/demux-rotation", MPV_FORMAT_DOUBLE},
     {"paused-for-cache", MPV_FORMAT_FLAG},
     {"eof-reached", MPV_FORMAT_FLAG},
 };
@@ -85,6 +87,10 @@ void QueuePlayer::start() {
   if (!handle) return;
   mHandle.reset(handle, destroyInBackground);
   for (const auto& [name, value] : kOptions) mpv_set_option_string(handle, name, value);
+  // Its software renderer ends the process when it is to turn a picture.
+  if (videoSurfaceKind() == SurfaceKind::kPlain) {
+    mpv_set_option_string(handle, "video-rotate", "no");
+  }
   if (withoutSoundCard) mpv_set_option_string(handle, "ao", "null");
   if (mpv_initialize(handle) < 0) return mHandle.reset();
 
@@ -307,6 +313,8 @@ void QueuePlayer::onProperty(const mpv_event_property& property) {
     onTime(value);
   } else if (name == "duration") {
     item.duration = value;
+  } else if (name.ends_with("demux-rotation")) {
+    mRotation = static_cast<int>(value);
   } else if (name == "demuxer-cache-time") {
     item.loadedUntil = value;
     emit loadedTimeRangesChanged();

@@ -66,6 +66,8 @@ class QueuePlayer : public QObject {
   // A film that is loaded before there is an output plays without pictures, so none is until then.
   void outputIsReady();
   void setVideoGravity(uint64_t gravity);
+  // By how much a plain layer must turn the picture clockwise: 0, 90, 180 or 270 degrees.
+  int rotation() const { return mRotation; }
 
  signals:
   void currentItemChanged();
@@ -114,6 +116,7 @@ class QueuePlayer : public QObject {
   std::function<void()> mWakeUp;  // called on libmpv's threads
   QList<Item> mQueue;
   bool mHasOutput = false;
+  int mRotation = 0;
   float mRate = 0;
   float mVolume = 1;
   bool mStalled = false;

@@ -11,7 +11,8 @@ QSizeF shapeOf(const FrameDescriptor& frame) {
   constexpr double kMostDistorted = 16;  // beyond that the file is wrong
   const bool credible =
       frame.pixelAspect > 1 / kMostDistorted && frame.pixelAspect < kMostDistorted;
-  return {frame.width * (credible ? frame.pixelAspect : 1), static_cast<double>(frame.height)};
+  const QSizeF shape(frame.width * (credible ? frame.pixelAspect : 1), frame.height);
+  return isTurnedOver(frame) ? shape.transposed() : shape;
 }
 
 // The last row of a plane need not have its padding.
@@ -96,7 +97,7 @@ bool FrameStore::convert(const FrameDescriptor& frame, StoredPicture& picture) {
   QSize size = aspectFit(picture.shape, mRoom).size() * mPixelRatio;
   lock.unlock();
   // A view without a size gets one later, when this may be the only picture of a paused film.
-  if (size.isEmpty()) size = {frame.width, frame.height};
+  if (size.isEmpty()) size = picture.shape.toSize();
   const std::scoped_lock converting(mConverterLock);
   return mConverter.convert(frame, size, picture.image);
 }

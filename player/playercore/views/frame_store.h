@@ -16,7 +16,7 @@ class PixelBuffer;
 
 // A picture in the form that its surface draws from.
 struct StoredPicture {
-  QSizeF shape;  // as it is meant to be seen: its size with the pixel aspect applied
+  QSizeF shape;  // as it is meant to be seen: its size with pixel aspect and rotation applied
 
   QImage image;  // for the plain surface
 

@@ -4,6 +4,8 @@ extern "C" {
 #include <libswscale/swscale.h>
 }
 
+#include <QPainter>
+
 #include "media/platform/pixel_buffer.h"
 
 // The scaler writes whole vectors: rows are padded to them, and spare ones follow.
@@ -41,6 +43,17 @@ bool PictureConverter::prepare(QSize from, QSize to) {
 }
 
 bool PictureConverter::convert(const FrameDescriptor& picture, QSize size, QImage& image) {
+  if (picture.rotation == 0) return convertAsItLies(picture, size, image);
+  if (!convertAsItLies(picture, isTurnedOver(picture) ? size.transposed() : size, mLying)) {
+    return false;
+  }
+  if (image.size() != size) image = paddedImage(size);
+  if (image.isNull()) return false;
+  QPainter(&image).drawImage(0, 0, mLying.transformed(QTransform().rotate(picture.rotation)));
+  return true;
+}
+
+bool PictureConverter::convertAsItLies(const FrameDescriptor& picture, QSize size, QImage& image) {
   if (size.isEmpty() || !prepare({picture.width, picture.height}, size)) return false;
   if (image.size() != size) image = paddedImage(size);
   if (image.isNull()) return false;

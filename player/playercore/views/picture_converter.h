@@ -12,13 +12,16 @@ struct SwsContext;
 // Pictures don't tell their colour matrix. Those above 576 rows all but always have HD's, BT.709.
 constexpr bool hasHdColours(int32_t height) { return height > 576; }
 
+// Whether its rows become columns.
+constexpr bool isTurnedOver(const FrameDescriptor& picture) { return picture.rotation % 180 != 0; }
+
 // An RGB32 image with the room that vector instructions need; null when memory is short.
 QImage paddedImage(QSize size);
 
 // Makes decoded pictures into images of the screen's format and size. For one thread at a time.
 class PictureConverter {
  public:
-  // Writes into `image` when that is of an earlier call and of the same size.
+  // Writes into `image` when that is of an earlier call and of the same size. It is upright.
   bool convert(const FrameDescriptor& picture, QSize size, QImage& image);
 
  private:
@@ -27,10 +30,12 @@ class PictureConverter {
   };
 
   bool prepare(QSize from, QSize to);
+  bool convertAsItLies(const FrameDescriptor& picture, QSize size, QImage& image);
 
   std::unique_ptr<SwsContext, FreeScaler> mScaler;  // none when the size stays
   std::shared_ptr<PixelBuffer> mScaled;
   std::unique_ptr<SwsContext, FreeScaler> mColourer;
+  QImage mLying;
   QSize mFrom;
   QSize mTo;
 };

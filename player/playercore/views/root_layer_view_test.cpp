@@ -124,20 +124,23 @@ TEST_P(Surfaces, PicturesHaveTheirTrueColoursAndShape) {
   const struct {
     QSize size;
     double pixelAspect;
+    int rotation;
     QRect place;
-  } cases[] = {{{641, 361}, 1, {0, 60, 641, 361}},
-               {{1920, 1080}, 1, {0, 60, 641, 361}},
-               {{720, 576}, 0.8, {80, 0, 481, 481}}};
+  } cases[] = {{{641, 361}, 1, 0, {0, 60, 641, 361}},    {{1920, 1080}, 1, 0, {0, 60, 641, 361}},
+               {{720, 576}, 0.8, 0, {80, 0, 481, 481}},  {{640, 360}, 1, 90, {185, 0, 271, 481}},
+               {{640, 360}, 1, 270, {185, 0, 271, 481}}, {{641, 361}, 1, 180, {0, 60, 641, 361}}};
   for (const auto& c : cases) {
     Bars bars(c.size);
     bars.frame.pixelAspect = c.pixelAspect;
+    bars.frame.rotation = c.rotation;
+    const QImage upright = bars.expected.transformed(QTransform().rotate(c.rotation));
     deliver(RENDER_EVENT_FRAME, bars.frame);
     QTest::qWait(50);
     int wrong = 0;
     ASSERT_TRUE(support::runUntil([&] {
-      return (wrong = mismatch(screen().copy(c.place), bars.expected)) <= 5;
+      return (wrong = mismatch(screen().copy(c.place), upright)) <= 5;
     })) << c.size.width()
-        << ": " << wrong;
+        << ", " << c.rotation << ": " << wrong;
     EXPECT_TRUE(
         shows(c.place.topLeft() - (c.place.x() ? QPoint(2, -9) : QPoint(-9, 2)), Qt::black));
   }

@@ -9,14 +9,15 @@ namespace {
 constexpr char kVertexShader[] = R"(
 attribute highp vec4 vertexIn;
 attribute highp vec2 textureIn;
-varying highp vec2 textureOut;
+varying highp vec2 textureOut, screenOut;
 void main() {
   gl_Position = vertexIn;
   textureOut = textureIn;
+  screenOut = vec2(vertexIn.x, -vertexIn.y) * 0.5 + 0.5;
 })";
 
 constexpr char kFragmentShader[] = R"(
-varying highp vec2 textureOut;
+varying highp vec2 textureOut, screenOut;
 uniform sampler2D tex_y, tex_u, tex_v, tex_rgb;
 uniform int enableDm;
 uniform mediump mat3 toRgb;
@@ -25,7 +26,7 @@ void main() {
                           texture2D(tex_v, textureOut).r);
   mediump vec3 rgb = clamp(toRgb * (yuv - vec3(16.0, 128.0, 128.0) / 255.0), 0.0, 1.0);
   if (enableDm == 1) {
-    mediump vec4 subtitle = texture2D(tex_rgb, textureOut);
+    mediump vec4 subtitle = texture2D(tex_rgb, screenOut);
     rgb = mix(rgb, subtitle.rgb, subtitle.a);
   }
   gl_FragColor = vec4(rgb, 1.0);
@@ -36,7 +37,11 @@ constexpr float kBt601[] = {1.1644f, 0, 1.5960f, 1.1644f, -0.3918f, -0.8130f, 1.
 constexpr float kBt709[] = {1.1644f, 0, 1.7927f, 1.1644f, -0.2132f, -0.5329f, 1.1644f, 2.1124f, 0};
 
 constexpr GLfloat kCorners[] = {-1, -1, 1, -1, -1, 1, 1, 1};
-constexpr GLfloat kTextureCorners[] = {0, 1, 1, 1, 0, 0, 1, 0};
+// Where the picture's texture is read for them, by quarters that it is turned clockwise.
+constexpr GLfloat kTextureCorners[][8] = {{0, 1, 1, 1, 0, 0, 1, 0},
+                                          {1, 1, 1, 0, 0, 1, 0, 0},
+                                          {1, 0, 0, 0, 1, 1, 0, 1},
+                                          {0, 0, 0, 1, 1, 0, 1, 1}};
 
 // By texture unit.
 constexpr const char* kSamplers[] = {"tex_y", "tex_u", "tex_v", "tex_rgb"};
@@ -109,6 +114,7 @@ void OpenGLYUVRender::destroyRGBTexture() {
 
 void OpenGLYUVRender::updateTexturePixels(const FrameDescriptor& frame) {
   if (!frame.planes[0] || !mPlanes[0]) return;
+  mRotation = frame.rotation;
   glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
   for (int plane = 0; plane < 3; ++plane) {
     const QSize size = planeSize(mTextureSize, plane);
@@ -150,6 +156,6 @@ void OpenGLYUVRender::renderWithDstWidth(int, int) {
   program.enableAttributeArray("vertexIn");
   program.setAttributeArray("vertexIn", kCorners, 2);
   program.enableAttributeArray("textureIn");
-  program.setAttributeArray("textureIn", kTextureCorners, 2);
+  program.setAttributeArray("textureIn", kTextureCorners[mRotation / 90], 2);
   glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
 }

@@ -39,6 +39,7 @@ class OpenGLYUVRender : private QOpenGLFunctions {
   QOpenGLShaderProgram program;
   std::array<GLuint, 3> mPlanes{};  // Y, U and V
   QSize mTextureSize;
+  int mRotation = 0;
   GLuint textureRGB = 0;
   QSize mRgbSize;
   bool mEnableDm = false;
