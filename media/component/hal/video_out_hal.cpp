@@ -9,12 +9,17 @@ extern "C" {
 
 #include "common/osal/clock_time.h"
 #include "common/osal/zud_log.h"
+#include "media/component/hal/picture_file.h"
 #include "media/platform/pixel_buffer.h"
 
 namespace {
 
 constexpr int64_t kLatencyMs = 270;
 constexpr int32_t kMinOverlayWidth = 1920;
+
+constexpr int32_t kInfoPictureFailed = 15403;
+constexpr int32_t kInfoPictureSaved = 15405;
+constexpr int32_t kInfoPictureName = 15406;
 
 // Gives the frame its time in milliseconds. Null when the buffer holds none.
 AVFrame* TimedFrame(CGBuffer& buffer) {
@@ -35,6 +40,17 @@ void PointAt(const PixelBuffer& pixels, FrameDescriptor* picture) {
   for (int plane = 0; plane < PixelBuffer::kPlanes; ++plane) {
     picture->planes[plane] = pixels.GetBaseAddressOfPlane(plane);
     picture->strides[plane] = pixels.GetBytesPerRowOfPlane(plane);
+  }
+}
+
+// The frame is valid while the buffer lives.
+void LendPlanes(const PixelBuffer& pixels, AVFrame* frame) {
+  frame->format = AV_PIX_FMT_YUV420P;
+  frame->width = pixels.GetWidth();
+  frame->height = pixels.GetHeight();
+  for (int plane = 0; plane < PixelBuffer::kPlanes; ++plane) {
+    frame->data[plane] = pixels.GetBaseAddressOfPlane(plane);
+    frame->linesize[plane] = pixels.GetBytesPerRowOfPlane(plane);
   }
 }
 
@@ -127,6 +143,7 @@ int32_t CSDLVideoOutHAL::OutputBuffer(CGBuffer& buffer) {
   const int64_t startUs = SteadyUs();
   if (const int32_t error = Show(renderer, buffer)) return error;
   const std::scoped_lock lock(mLock);
+  if (mbOpened) mShown = buffer;
   ++mRenderedFrames;
   mRenderUs += SteadyUs() - startUs;
   return ME_OK;
@@ -197,9 +214,46 @@ int32_t CSDLVideoOutHAL::CheckMemoryPicture(const CGBuffer& buffer) const {
   return ME_OK;
 }
 
+int32_t CSDLVideoOutHAL::PictureShot(const ScreenShotInfo& shot) {
+  const std::scoped_lock lock(mLock);
+  if (!mShown.GetContent<AVFrame>()) return ME_FAILED;
+  if (mbSaving.exchange(true)) return ME_NOT_NOW;
+  const std::unique_ptr<CThread> ended = std::move(mpSaver);
+  mpSaver = CThread::Create("picture saver", [this, shot, picture = mShown, renderer = mRenderer] {
+    SavePicture(picture, renderer, shot);
+    mbSaving = false;
+  });
+  if (mpSaver) return ME_OK;
+  mbSaving = false;
+  return ME_FAILED;
+}
+
+void CSDLVideoOutHAL::SavePicture(const CGBuffer& picture, const Renderer& renderer,
+                                  const ScreenShotInfo& shot) {
+  const CThread::NoExit whole;
+  const AVFrame& decoded = *picture.GetContent<AVFrame>();
+  const sp<AVFrame> frame = NewFrame();
+  if (picture.GetDataType() == ETYPE_BUFFER_DATA_HARDWARE) {
+    LendPlanes(*static_cast<const PixelBuffer*>(decoded.opaque), frame.get());
+  } else {
+    av_frame_ref(frame.get(), &decoded);
+  }
+  const bool saved = WritePictureFile(*frame, {renderer.pixelAspect, renderer.rotation}, shot);
+  SMsg end(MSG_DATASOURCE_INFO);
+  end.param.setInt32("info_code", saved ? kInfoPictureSaved : kInfoPictureFailed);
+  if (!saved) end.param.setInt32("snapshot error", ME_FAILED);
+  PostAppMsg(end);
+  if (!saved) return;
+  SMsg name(MSG_DATASOURCE_INFO);
+  name.param.setInt32("info_code", kInfoPictureName);
+  name.param.setString("snapshot image name list", AString(shot.outputPath));
+  PostAppMsg(name);
+}
+
 int32_t CSDLVideoOutHAL::Stop() {
   const std::scoped_lock lock(mLock);
   mpPacker.reset();
+  mShown.Reset();
   return mbOpened.exchange(false) ? ME_OK : ME_FAILED;
 }
 

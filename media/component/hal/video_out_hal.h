@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/osal/osal.h"
 #include "media/component/hal/output_hal.h"
 #include "media/component/hal/vizudir_frame.h"
 
@@ -33,6 +34,9 @@ class CSDLVideoOutHAL : public CHAL, public IVideoOutputHAL {
   int32_t ShowOverlay(int32_t layer, std::vector<uint8_t> pixels, float width,
                       float height) override;
   int32_t GetDisplaySize(int32_t* width, int32_t* height) override;
+  // Saves the picture that was shown last, in the background, and reports the end as "info_code".
+  // ME_FAILED without a picture, ME_NOT_NOW while the last one is being saved.
+  int32_t PictureShot(const ScreenShotInfo& shot) override;
 
  private:
   class FramePacker;
@@ -52,6 +56,7 @@ class CSDLVideoOutHAL : public CHAL, public IVideoOutputHAL {
   int32_t ShowSoftwareFrame(const Renderer& renderer, CGBuffer& buffer);
   static int32_t ShowHardwareFrame(const Renderer& renderer, CGBuffer& buffer);
   int32_t CheckMemoryPicture(const CGBuffer& buffer) const;
+  void SavePicture(const CGBuffer& picture, const Renderer& renderer, const ScreenShotInfo& shot);
 
   mutable CMutex mLock;  // guards the rest
   Renderer mRenderer;
@@ -61,4 +66,7 @@ class CSDLVideoOutHAL : public CHAL, public IVideoOutputHAL {
   CSharedMemoryBuffer mSharedMemory;
   vizudirFrame mFrame;
   std::unique_ptr<FramePacker> mpPacker;  // whoever shows a frame takes it out for that time
+  CGBuffer mShown;                        // the last picture
+  std::atomic<bool> mbSaving{false};
+  std::unique_ptr<CThread> mpSaver;  // ends before the rest goes
 };

@@ -10,6 +10,10 @@ extern "C" {
 #include <filesystem>
 
 #include "media/platform/pixel_buffer.h"
+#include "media/rezav/config/app_reporter.h"
+#include "tests/support/shell.h"
+#include "tests/support/temp_folder.h"
+#include "tests/support/wait_until.h"
 
 namespace {
 
@@ -131,6 +135,68 @@ TEST_F(VideoOut, KeepsThePictureWholeWhenStoppedWhileItIsShown) {
   EXPECT_EQ(Show(BlackFrame(64, 36)), ME_OK);
   EXPECT_EQ(Show(BlackFrame(64, 36)), ME_FAILED);
   EXPECT_EQ(hal->Pause(), ME_FAILED);
+}
+
+// Black on the left and white on the right.
+sp<AVFrame> HalvedFrame(int width, int height) {
+  const sp<AVFrame> frame = BlackFrame(width, height);
+  for (int y = 0; y < height; ++y)
+    std::fill_n(frame->data[0] + y * frame->linesize[0] + width / 2, width / 2, 235);
+  return frame;
+}
+
+TEST(VideoOutPicture, IsSavedUprightInItsShapeWithTheLogo) {
+  const support::TempFolder folder;
+  support::runShell("ffmpeg -v error -f lavfi -i color=red:s=2x2 -frames 1 \"it's a:logo.png\"",
+                    folder.path());
+  std::vector<int32_t> reports;
+  std::atomic<size_t> reported = 0;
+  const std::function<void(SMsg&)> note = [&](SMsg& msg) {
+    msg.param.findInt32("info_code", &reports.emplace_back());
+    ++reported;
+  };
+  const Owned<ZudGeneralConfig> config = ZudGeneralConfig::Create({});
+  AppReporter{[](void* context, SMsg& msg) {
+                (*static_cast<const std::function<void(SMsg&)>*>(context))(msg);
+              },
+              const_cast<std::function<void(SMsg&)>*>(&note)}
+      .StoreIn(*config);
+  const Owned<IVideoOutputHAL> hal = VideoOutHalOSAL_Create(config.get());
+  hal->ApplyHalSettings({.renderSurface = &reports, .renderCallback = [](void*, int, void*) {}});
+  const VideoTrackInfo description{
+      .codec = {.width = 64, .height = 32, .sampleAspectRatio = {2, 1}, .rotation = 90}};
+  ASSERT_EQ(hal->OpenDevice(&description), ME_OK);
+  ScreenShotInfo shot{.logoPath = folder / "it's a:logo.png",
+                      .logoWidth = 8,
+                      .logoHeight = 8,
+                      .logoLeft = 4,
+                      .logoTop = 12};
+  EXPECT_EQ(hal->PictureShot(shot), ME_FAILED);
+
+  CGBuffer buffer;
+  buffer.SetContent(HalvedFrame(64, 32));
+  ASSERT_EQ(hal->OutputBuffer(buffer), ME_OK);
+  buffer.Reset();
+  for (const char* name : {"a.png", "a.jpg"}) {
+    shot.outputPath = folder / name;
+    ASSERT_TRUE(support::waitUntil([&] { return hal->PictureShot(shot) == ME_OK; }));
+    ASSERT_TRUE(support::waitUntil([&] { return exists(folder / name); }));
+    const std::string pixels = support::runShell(
+        std::string("ffmpeg -v error -i ") + name + " -f rawvideo -pix_fmt rgb24 -", folder.path());
+    ASSERT_EQ(pixels.size(), 32u * 128 * 3);
+    const auto at = [&](int x, int y, int colour) -> int {
+      return static_cast<uint8_t>(pixels[(y * 32 + x) * 3 + colour]);
+    };
+    EXPECT_LT(at(16, 40, 1), 20) << name;
+    EXPECT_GT(at(16, 90, 1), 235) << name;
+    EXPECT_GT(at(8, 16, 0), 235) << name;
+    EXPECT_LT(at(8, 16, 1), 20) << name;
+  }
+  ASSERT_TRUE(support::waitUntil([&] { return reported == 4; }));
+  shot.outputPath = folder / "missing" / "a.png";
+  ASSERT_TRUE(support::waitUntil([&] { return hal->PictureShot(shot) == ME_OK; }));
+  ASSERT_TRUE(support::waitUntil([&] { return reported == 5; }));
+  EXPECT_EQ(reports, (std::vector<int32_t>{15405, 15406, 15405, 15406, 15403}));
 }
 
 TEST_F(VideoOut, HasSubtitlesDrawnAtLeast1920Wide) {

@@ -7,6 +7,7 @@
 
 #include "tests/support/http_server.h"
 #include "tests/support/media_file.h"
+#include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/wait_until.h"
 
@@ -102,6 +103,19 @@ TEST_F(RealSession, TellsThePicturesTimeInATransportStreamWithFewKeyFrames) {
     goesOnAt(landing);
     session.stop(false);
   }
+}
+
+TEST_F(RealSession, SavesThePictureOnScreenAndTellsItsName) {
+  const std::string path = home / "picture.png";
+  ASSERT_TRUE(viewing.play(playlistHead(30) + entry("", 90, 30)) && heard.await(1017));
+  session.pause();
+  ASSERT_EQ(session.screenShotOneFrame(path.c_str(), 0, 0, 0, nullptr, 0, 0, 0, 0), 0);
+  ASSERT_TRUE(heard.await(3007));
+  EXPECT_EQ(heard.all(3007)[0].str, path);
+  EXPECT_EQ(heard.count(3006), 1u);
+  EXPECT_EQ(
+      support::runShell("ffprobe -v error -show_entries stream=width,height -of csv=p=0 " + path),
+      "180,90\n");
 }
 
 TEST_F(RealSession, GoesFromTheFirstSliceIntoTheMovieWithOneStart) {
