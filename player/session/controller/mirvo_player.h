@@ -162,7 +162,7 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
   // The static setUserAgent, with a line in this session's log.
   void setSessionUserAgent(const char* userAgent);
 
-  // Pictures and clips. screenShotFramesEnd answers 1 while it is too early.
+  // Pictures, PNG or JPEG by their names, and clips. screenShotFramesEnd answers 1 when too early.
   int screenShotOneFrame(const char* outPath, int width, int height, int format,
                          const char* logoPath, int logoWidth, int logoHeight, int logoLeft,
                          int logoTop);
