@@ -11,6 +11,7 @@
 #include "app/ComponentCenter/settings/file_helper.h"
 #include "app/MainCenter/menu/about_windows.h"
 #include "app/MainCenter/menu/open_url_window.h"
+#include "app/MainCenter/menu/recent_documents.h"
 #include "app/NUVNotification/commands.h"
 #include "app/PlayCenter/video_tools/video_files.h"
 #include "common/osal/product_folders.h"
@@ -158,7 +159,9 @@ void AppMenuDelegate::loadRecentMenu() {
 
 void AppMenuDelegate::updateLocalPlayRecord(const QVariant& param) {
   const QVariant file = MVHD_safeObjectForKey(param, kFilepathUrl);
-  if (file.typeId() == QMetaType::QUrl) updateRecentMenu(file.toUrl());
+  if (file.typeId() != QMetaType::QUrl) return;
+  RecentDocuments::note(file.toUrl());
+  updateRecentMenu(file.toUrl());
 }
 
 void AppMenuDelegate::updateRecentMenu(const QUrl& file) {
@@ -186,6 +189,7 @@ void AppMenuDelegate::clearRecentRecord() {
   mPlayRecordArray.clear();
   updateMenu();
   saveRecords();
+  RecentDocuments::clear();
 }
 
 void AppMenuDelegate::updateMenu() {

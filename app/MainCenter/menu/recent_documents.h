@@ -1,0 +1,11 @@
+#pragma once
+
+#include <QUrl>
+
+// The desktop's list of the files used last, as file managers and open panels show it.
+// Main thread only.
+struct RecentDocuments {
+  static void note(const QUrl& file);
+  // Takes out this application's entries. A file that another one has opened too stays listed.
+  static void clear();
+};
