@@ -228,6 +228,8 @@ void MainViewController::loginFinsih() {
   if (!user->is_login) return;
   topContentView->showUser(user->access_my_info.name, QUrl(user->access_my_info.avatar),
                            QUrl(user->vipIconURLString));
+  // The pointer may have opened the card before the service had told the name.
+  if (mLoginPopover && mLoginPopover->isShown()) showUserCard();
 }
 
 void MainViewController::loginOut() {
@@ -253,7 +255,10 @@ void MainViewController::showUnder(NUVPopover* popover, QWidget* button) {
 void MainViewController::showPopOver() {
   if (!UserManager::sharedInstance()->is_login || !isVisible()) return;
   if (!mLoginPopover) mLoginPopover = makePopover();
-  if (mLoginPopover->isShown()) return;
+  if (!mLoginPopover->isShown()) showUserCard();
+}
+
+void MainViewController::showUserCard() {
   mLoginPopover->setContentViewController(new UserInfoViewController);
   showUnder(mLoginPopover, topContentView->loginedButton);
 }

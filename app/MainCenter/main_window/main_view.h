@@ -64,6 +64,7 @@ class MainViewController : public MVView, public MVTextFieldDelegate, public NUV
   void showMenu();
   NUVPopover* makePopover();
   void showUnder(NUVPopover* popover, QWidget* button);
+  void showUserCard();
 
   void controlTextDidChange();
   void endSearchEditing();
