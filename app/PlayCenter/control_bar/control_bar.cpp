@@ -4,6 +4,8 @@
 #include <QMouseEvent>
 #include <QPropertyAnimation>
 
+#include <utility>
+
 #include "app/ComponentCenter/controls/image_button.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/settings/data_manager.h"
@@ -111,9 +113,12 @@ void ControllerBarViewController::loadUI() {
 }
 
 void ControllerBarViewController::resetController(PlayType playType) {
-  mVideo = {};
-  mVideo.haveResolutionBtn = playType == PlayType::Online;
-  mVideo.haveListBtn = playType == PlayType::Online || playType == PlayType::Downloaded;
+  // Under the end page the viewer can still choose from the list.
+  const Video before = std::exchange(mVideo, {});
+  const bool atEnd = playType == PlayType::None;
+  const bool isOnline = playType == PlayType::Online;
+  mVideo.haveResolutionBtn = atEnd ? before.haveResolutionBtn : isOnline;
+  mVideo.haveListBtn = atEnd ? before.haveListBtn : isOnline || playType == PlayType::Downloaded;
   mQualityTimer.stop();
   playMessageView->hide();
   mBuyNoti->hide();

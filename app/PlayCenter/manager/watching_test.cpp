@@ -103,6 +103,7 @@ TEST_F(Watching, AShowPlaysOnToItsEndPage) {
   manager.seekPlayer(37);
   EXPECT_TRUE(eventually([&] { return page->endView->isVisible(); }));
   EXPECT_FALSE(manager.player());
+  EXPECT_FALSE(bar->listButton->isHidden()) << "the other episodes cannot be chosen any more";
   EXPECT_LT(startOf(episode(kShortShow, 3)), 15) << "a finished video starts anew";
 }
 
