@@ -99,6 +99,7 @@ void PlayerManager::playDidFail(const OPError& error) {
 }
 
 void PlayerManager::featureDidStart() {
+  mPlay.playCodes = kFeatureStarted;  // After an advertisement the start record had no code yet.
   if (mPlayer->isLocalPlay() || mPlayerModel.upsMediaInfo.trialTime.isEmpty())
     updateDuration(mPlayer->duration());
   startRender(mPlayer->getVideoSize());

@@ -279,6 +279,21 @@ TEST_F(Watching, EachPlayHasAStartAndAnEndRecordAndTheNextEpisodeTheChainsId) {
             "12002 e1 chosen, 12003 e1 chosen, 12002 e2 chained, 12003 e2 chained");
 }
 
+TEST_F(Watching, APlayThatBeganWithAnAdvertisementHasAnEndRecordToo) {
+  ASSERT_TRUE(open(kPlainFilm));
+  const QObject listening;
+  int ends = 0;
+  QObject::connect(ZTAnalytics::getInstance()->getDefaultTracker(), &ZTTracker::sent, &listening,
+                   [&](const QVariantMap& event) { ends += event["event_id"] == "12003"; });
+  const auto tell = [&](const QString& from, const QString& to) {
+    manager.enginePlayerPlayerStateSwitchTo(manager.player(), to, from, {});
+  };
+  tell(kStatePrepared, kStateAdvPlaying);
+  tell(kStateAdvPlaying, kStateVideoPlaying);
+  manager.stopPlayer();
+  EXPECT_EQ(ends, 1);
+}
+
 TEST_F(Watching, TheServiceIsToldThePosition) {
   ASSERT_TRUE(open(kPlainFilm));
   bar->progressSeekToDouble(0.5);
