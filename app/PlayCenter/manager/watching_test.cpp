@@ -220,6 +220,18 @@ TEST_F(Watching, ASwitchKeepsThePositionAndOneThatFailsRestoresTheButton) {
   EXPECT_EQ(bar->langButton->text(), "国语");
 }
 
+TEST_F(Watching, AReplayKeepsTheLanguageThatTheViewerHasChosen) {
+  manager.openNetFile({{"vid", kFilm}, {"langcode", "guoyu"}});
+  ASSERT_TRUE(plays());
+  bar->playerLangViewControllerDidSelected(1, "英语");
+  ASSERT_TRUE(eventually([&] {
+    return manager.player()->state() == kStateVideoPlaying && manager.player()->langcode() == "en";
+  }));
+  manager.restartPlayer();
+  ASSERT_TRUE(plays());
+  EXPECT_EQ(manager.player()->langcode(), "en");
+}
+
 TEST_F(Watching, OfFiftyQuickRequestsTheLastPlaysAndLeadsOverTheTabsEnd) {
   for (int number = 11; number <= 60; ++number) {
     manager.openNetFile({{"vid", episode(kLongShow, number)}});
