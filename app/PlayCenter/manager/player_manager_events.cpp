@@ -243,5 +243,7 @@ void PlayerManager::updateTitleBarDownloadBtnState() {
   };
   MirvoOpenApi_V3::sharedClient()->openapiVideoInfoByVideoId(
       vid, [allow](const QVariantMap& answer) { allow(allowsDownload(answer)); },
-      [allow](const ServiceError&) { allow(false); });
+      [allow](const ServiceError& error) {
+        if (error) allow(false);  // Nonsense changes nothing.
+      });
 }
