@@ -288,13 +288,13 @@ int64_t CiOSAudioQueueOutHAL::GetLatency() {
   return int64_t{mMsPerFrame} * (mChunks.size() + kSlots);
 }
 
-std::optional<int64_t> CiOSAudioQueueOutHAL::GetHeardTime(double speed) {
+std::optional<int64_t> CiOSAudioQueueOutHAL::GetHeardTime(double speed, int64_t next) {
   const std::scoped_lock lock(mLock);
-  if (!mLastChunk || mLastChunk->pts == AV_NOPTS_VALUE) return std::nullopt;
-  const int64_t beforeLast = AudioQueueGetFramesAhead(mQueue.get()) +
-                             mWaitingBytes / int64_t{kStereoFrameBytes} - mLastChunk->frames;
-  return av_sat_sub64(mLastChunk->pts,
-                      std::llround(beforeLast * speed * kTicksPerSecond / mQueueRate));
+  const Chunk last = mLastChunk.value_or(Chunk{next, 0});
+  if (last.pts == AV_NOPTS_VALUE) return std::nullopt;
+  const int64_t enqueued = mQueue ? AudioQueueGetFramesAhead(mQueue.get()) : 0;
+  const int64_t beforeLast = enqueued + mWaitingBytes / int64_t{kStereoFrameBytes} - last.frames;
+  return av_sat_sub64(last.pts, std::llround(beforeLast * speed * kTicksPerSecond / mQueueRate));
 }
 
 int32_t CiOSAudioQueueOutHAL::GetHalParam(HalParamKind kind, HalParam* param) {

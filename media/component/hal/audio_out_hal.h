@@ -30,7 +30,7 @@ class CiOSAudioQueueOutHAL : public CHAL, public IAudioOutputHAL {
   // Drops the chunks that wait; those in the five buffers are still played.
   int32_t Flush() override;
   int64_t GetLatency() override;
-  std::optional<int64_t> GetHeardTime(double speed) override;
+  std::optional<int64_t> GetHeardTime(double speed, int64_t next) override;
   int32_t GetHalParam(HalParamKind kind, HalParam* param) override;
 
   int32_t SetMuted(bool muted) override;

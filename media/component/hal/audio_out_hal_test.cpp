@@ -158,19 +158,20 @@ TEST_F(AudioOut, HoldsTenChunksAndFlushesFive) {
 TEST_F(AudioOut, TellsWhatIsHeardByAllThatLiesBeforeTheLastChunk) {
   constexpr int64_t kChunkTicks = kSamplesPerFrame * kTicksPerSecond / 48000;
   constexpr int64_t kLastPts = 900000;
+  EXPECT_EQ(hal->GetHeardTime(1, kLastPts), kLastPts);
   Open();
   hal->Pause();
   Feed({}, 7);
   CGBuffer last = Chunk({}, 7);
   last.pts = kLastPts;
   ASSERT_EQ(hal->OutputBuffer(last), ME_OK);
-  EXPECT_EQ(hal->GetHeardTime(1), kLastPts - 7 * kChunkTicks);
-  EXPECT_EQ(hal->GetHeardTime(2), kLastPts - 14 * kChunkTicks);
+  EXPECT_EQ(hal->GetHeardTime(1, 0), kLastPts - 7 * kChunkTicks);
+  EXPECT_EQ(hal->GetHeardTime(2, 0), kLastPts - 14 * kChunkTicks);
 
   hal->Flush();
-  EXPECT_EQ(hal->GetHeardTime(1), std::nullopt);
+  EXPECT_EQ(hal->GetHeardTime(1, kLastPts), kLastPts - 5 * kChunkTicks);
   ASSERT_EQ(hal->OutputBuffer(last), ME_OK);
-  EXPECT_EQ(hal->GetHeardTime(1), kLastPts - 5 * kChunkTicks);
+  EXPECT_EQ(hal->GetHeardTime(1, 0), kLastPts - 5 * kChunkTicks);
 }
 
 TEST_F(AudioOut, PassesABufferThroughTheComponentsOnceThoughItIsOfferedTwice) {

@@ -64,9 +64,11 @@ class IOutputHAL : public virtual IObject {
   virtual int32_t Flush() { return ME_OK; }
   // Milliseconds.
   virtual int64_t GetLatency() { return 0; }
-  // The time stamp of what is heard now, when sound plays at that speed. Nothing from an output
-  // that can't tell, or that has got no sound since it was opened or flushed.
-  virtual std::optional<int64_t> GetHeardTime(double /*speed*/) { return std::nullopt; }
+  // The time stamp of what is heard now, when sound plays at that speed and `next` is the time
+  // stamp of what comes next. Nothing from an output that can't tell.
+  virtual std::optional<int64_t> GetHeardTime(double /*speed*/, int64_t /*next*/) {
+    return std::nullopt;
+  }
   virtual int32_t GetHalParam(HalParamKind, HalParam*) { return ME_OK; }
 
   virtual int32_t SetDeviceDelay(int64_t ticks) = 0;

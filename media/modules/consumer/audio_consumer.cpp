@@ -108,9 +108,9 @@ void CModuleHALAudioConsumer::SyncCurrentBuffer() {
   CHALConsumer::SyncCurrentBuffer();
 }
 
-std::optional<int64_t> CModuleHALAudioConsumer::PresentedTime() {
-  const sp<IOutputHAL> hal = GetAudioOut();
-  return hal ? hal->GetHeardTime(mpEnv->GetPlaySpeed()) : std::nullopt;
+std::optional<int64_t> CModuleHALAudioConsumer::PresentedTime(int64_t next) {
+  const sp<IAudioOutputHAL> hal = mpOutputs->GetAudioOutHal();
+  return hal ? hal->GetHeardTime(mpEnv->GetPlaySpeed(), next) : std::nullopt;
 }
 
 int32_t CModuleHALAudioConsumer::ProcessCurrentBuffer() {

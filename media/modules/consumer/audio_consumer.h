@@ -23,7 +23,7 @@ class CModuleHALAudioConsumer : public CHALConsumer {
   int32_t PerformFirstSync();
   void OnForcedBegin() override { AwaitClock(); }
   void SyncCurrentBuffer() override;
-  std::optional<int64_t> PresentedTime() override;
+  std::optional<int64_t> PresentedTime(int64_t next) override;
   int32_t ProcessCurrentBuffer() override;
   int32_t OutputBuffer();
   // Plays the sound that the processing components still hold.

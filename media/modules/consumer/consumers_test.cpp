@@ -271,6 +271,12 @@ TEST_F(Consumers, DoNotTakeTheSoundOutputForAMereEndOfStream) {
   EXPECT_EQ(config->GetManager<CManagerHAL>()->CheckModuleRequested(idle.get()), ME_NOT_EXIST);
 }
 
+// Else the second picture would come late.
+TEST_F(Consumers, ExpectNoDelayOfSoundFromAnEmptyDevice) {
+  const sp<IModule> audio = AddAudio();
+  EXPECT_EQ(Query<IModuleConsumer>(audio.get())->ClockTimeBefore(90000), 90000);
+}
+
 TEST_F(Consumers, EndWhenForcedWhileTheyWait) {
   AddVideo();
   AddAudio();

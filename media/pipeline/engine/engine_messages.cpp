@@ -151,7 +151,7 @@ void CActivePlaybackEngine::SetClockToFirstSound() {
   auto* consumer = Query<IModuleConsumer>(module.get());
   const sp<CClockObserver> observer = consumer ? consumer->GetClockObserver() : nullptr;
   if (!observer || firstPts < 0) return;
-  observer->SyncTime(firstPts - Query<IConfigHAL>(mpConfig.get())->GetAudioLatency() * kTicksPerMs);
+  observer->SyncTime(consumer->ClockTimeBefore(firstPts));
 }
 
 int32_t CActivePlaybackEngine::HandleMsgCheckFirstSync(SMsg& msg) {

@@ -29,6 +29,8 @@ class IModuleConsumer : public virtual IObject {
   // Both call back PermitMainListener or DemoteMainListener of the observer.
   virtual int32_t PermitMainObserver() = 0;
   virtual int32_t DemoteMainObserver() = 0;
+  // What the clock has to tell now if the record that is presented next has this time stamp.
+  virtual int64_t ClockTimeBefore(int64_t next) = 0;
 };
 
 // Where the clock takes its time from.

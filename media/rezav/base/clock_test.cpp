@@ -32,6 +32,7 @@ class Listener : public virtual CObject, public IClockListener, public IModuleCo
   sp<CClockObserver> GetClockObserver() override { return mObserver; }
   int32_t PermitMainObserver() override { return mObserver->PermitMainListener(this); }
   int32_t DemoteMainObserver() override { return mObserver->DemoteMainListener(this); }
+  int64_t ClockTimeBefore(int64_t next) override { return next; }
 
   std::atomic<int64_t> last{-1};
   std::atomic<int> calls{0};

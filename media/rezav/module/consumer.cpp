@@ -150,12 +150,17 @@ int32_t CModuleConsumer::ConsumerSync(const CGBuffer& buffer, int64_t time) {
   return SyncMode() == kSyncToClock ? SyncFollower(buffer, time) : ME_OK;
 }
 
+// What is handed to the device now is heard later: by the configured latency, unless the device
+// knows better. Then only what was configured beyond the usual counts, as for a wireless speaker.
+int64_t CModuleConsumer::ClockTimeOf(std::optional<int64_t> presented, int64_t next) const {
+  const int64_t latency = mpConfigHAL->GetAudioLatency() * kTicksPerMs;
+  if (!presented) return next - latency;
+  return av_sat_add64(*presented, IConfigHAL::kUsualAudioLatency * kTicksPerMs) - latency;
+}
+
 int32_t CModuleConsumer::SyncMain(CClockObserver& observer, MediaType type, int64_t time) {
-  // What is handed to the device now is heard later: by the configured latency, unless the device
-  // knows better. Then only what was configured beyond the usual counts, as for a wireless speaker.
-  const std::optional<int64_t> presented = PresentedTime();
-  if (presented) time = av_sat_add64(*presented, IConfigHAL::kUsualAudioLatency * kTicksPerMs);
-  time -= mpConfigHAL->GetAudioLatency() * kTicksPerMs;
+  const std::optional<int64_t> presented = PresentedTime(time);
+  time = ClockTimeOf(presented, time);
   if (mLastMainTime == -1) mpConfigHAL->SetFirstPts(std::max<int64_t>(time, 0));
   mLastMainTime = std::max<int64_t>(time, -1);
 

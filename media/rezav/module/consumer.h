@@ -31,6 +31,7 @@ class CModuleConsumer : public CModule, public IModuleConsumer, public IClockLis
   sp<CClockObserver> GetClockObserver() override;
   int32_t PermitMainObserver() override;
   int32_t DemoteMainObserver() override;
+  int64_t ClockTimeBefore(int64_t next) override { return ClockTimeOf(PresentedTime(next), next); }
   // Only checks. A consumer goes on to post itself CMD_CLOCK_NOTIFY with "current_time".
   int32_t TimeNotify(int64_t now) override;
 
@@ -63,8 +64,9 @@ class CModuleConsumer : public CModule, public IModuleConsumer, public IClockLis
  protected:
   void StopListening() override;
   bool ShouldComsunerPts(int64_t time);
-  // The time stamp of what the device is putting out now, if the consumer can tell.
-  virtual std::optional<int64_t> PresentedTime() { return std::nullopt; }
+  // The time stamp of what the device is putting out now, if the consumer can tell. The record with
+  // the time stamp `next` comes next. Any thread may call.
+  virtual std::optional<int64_t> PresentedTime(int64_t /*next*/) { return std::nullopt; }
 
   std::atomic<bool> mbMainConsumer{false};
   std::atomic<bool> mbResync{true};  // the next main time sets the clock however near it is
@@ -81,6 +83,7 @@ class CModuleConsumer : public CModule, public IModuleConsumer, public IClockLis
   std::function<int32_t(const char* path)> mCaptureTarget;
 
  private:
+  int64_t ClockTimeOf(std::optional<int64_t> presented, int64_t next) const;
   int32_t SyncMain(CClockObserver& observer, MediaType type, int64_t time);
   int32_t SyncFollower(const CGBuffer& buffer, int64_t time);
   int64_t CurrentPosition();
