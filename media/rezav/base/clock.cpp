@@ -1,5 +1,9 @@
 #include "media/rezav/base/clock.h"
 
+extern "C" {
+#include <libavutil/common.h>
+}
+
 #include <algorithm>
 #include <chrono>
 #include <ranges>
@@ -11,6 +15,7 @@ namespace {
 using SteadyClock = std::chrono::steady_clock;
 
 constexpr auto kHeartBeat = std::chrono::milliseconds(5);
+constexpr int64_t kLongestRestTicks = 50 * kTicksPerMs;
 constexpr int64_t kNoTime = -1;
 constexpr int64_t kUsPerSecond = 1000000;
 constexpr const char* kTag = "manager_clock";
@@ -72,10 +77,14 @@ void CClockObserver::LeaveManager() {
 
 int64_t CClockObserver::ManagerTime() const { return mpManager ? mpManager->GetCurrentTime() : 0; }
 
-bool CClockObserver::IsAwaited() const {
+std::optional<int64_t> CClockObserver::DueTime() const {
   const std::scoped_lock lock(mLock);
-  return std::ranges::any_of(mListeners,
-                             [](const auto& entry) { return entry.second.notifyTime != kNoTime; });
+  std::optional<int64_t> first;
+  for (const auto& [listener, entry] : mListeners) {
+    if (entry.notifyTime != kNoTime) first = std::min(first.value_or(INT64_MAX), entry.notifyTime);
+  }
+  if (!first) return std::nullopt;
+  return av_sat_add64(av_sat_sub64(*first, mSyncedTime), mStartTime);
 }
 
 int64_t CClockObserver::GetTime() const {
@@ -96,6 +105,7 @@ int32_t CClockObserver::SyncTime(int64_t timeStamp) {
   mbSynced = true;
   mSyncedTime = timeStamp;
   mStartTime = ManagerTime();
+  if (mpManager) mpManager->EndRest();
   ZudLogPrint(LOG_VERBOSE, kTag, "SyncTime: start%ld, synced%ld", mStartTime, mSyncedTime);
   return ME_OK;
 }
@@ -328,14 +338,11 @@ void CManagerClock::OnRun() {
   for (SCmd cmd; mbRun;) {
     switch (mState) {
       case STATE_RUNNING:
-        if (TryToRest()) {
-          GetCmd(cmd);
+        if (AwaitCmd(cmd, nextBeat)) {
           ProcessCmd(cmd);
-        } else if (const auto now = SteadyClock::now(); now >= nextBeat) {
+        } else {
           HeartBeat();
           nextBeat = SteadyClock::now() + kHeartBeat;
-        } else if (GetCmdQueue()->WaitMsgRelative(cmd, nextBeat - now) == ME_OK) {
-          ProcessCmd(cmd);
         }
         break;
       case STATE_PENDING:
@@ -374,12 +381,30 @@ void CManagerClock::HeartBeat() {
   for (const auto& observer : observers) observer->OnHeartBeat(GetCurrentTime());
 }
 
-bool CManagerClock::TryToRest() {
+bool CManagerClock::AwaitCmd(SCmd& cmd, std::chrono::steady_clock::time_point nextBeat) {
   mbResting = true;  // before the look, so that a time that is set after it ends the rest
-  const std::scoped_lock lock(*mLock);
-  if (std::ranges::none_of(mObservers, &CClockObserver::IsAwaited)) return true;
+  const auto idle = IdleTime();
+  if (!idle) {
+    GetCmd(cmd);
+    return true;
+  }
+  const auto rest = std::max<SteadyClock::duration>(*idle, nextBeat - SteadyClock::now());
+  const bool came = rest.count() > 0 && GetCmdQueue()->WaitMsgRelative(cmd, rest) == ME_OK;
   mbResting = false;
-  return false;
+  return came;
+}
+
+std::optional<std::chrono::microseconds> CManagerClock::IdleTime() const {
+  const std::scoped_lock lock(*mLock);
+  std::optional<int64_t> due;
+  for (const auto& observer : mObservers) {
+    if (const auto time = observer->DueTime()) due = std::min(due.value_or(*time), *time);
+  }
+  if (!due) return std::nullopt;
+  // The source need not keep pace with the steady clock.
+  const int64_t ticks =
+      std::clamp<int64_t>(av_sat_sub64(*due, GetCurrentTime()), 0, kLongestRestTicks);
+  return std::chrono::microseconds((ticks * 1000 + kTicksPerMs - 1) / kTicksPerMs);
 }
 
 void CManagerClock::EndRest() {

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <map>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "media/rezav/base/active_object.h"
@@ -112,7 +114,8 @@ class CClockObserver : public virtual CObject {
   // The clock goes; the observer stays for those who still hold it, and stands.
   void LeaveManager();
   int64_t ManagerTime() const;
-  bool IsAwaited() const;
+  // The manager's time at which the first listener is due. Nothing while none has a notify time.
+  std::optional<int64_t> DueTime() const;
   // Runs `work` on the listener's entry, with the lock held.
   template <class Work>
   int32_t WithEntry(IClockListener* listener, Work work);
@@ -168,8 +171,11 @@ class CManagerClock : public CActiveObject {
   int64_t SourceTime() const { return mSource ? mSource->GetTime() : 0; }
   void StartSource();
   void HeartBeat();
-  // While no listener has a notify time, beats would only cost processor time.
-  bool TryToRest();
+  // Rests until a listener is due, since beats before would only cost processor time, but at least
+  // until `nextBeat`. True when a command has come first.
+  bool AwaitCmd(SCmd& cmd, std::chrono::steady_clock::time_point nextBeat);
+  // Until the first listener is due. Nothing while none has a notify time.
+  std::optional<std::chrono::microseconds> IdleTime() const;
   void EndRest();
   int32_t DoPause();
   int32_t DoResume();

@@ -8,10 +8,14 @@ using namespace std::chrono_literals;
 
 namespace {
 std::atomic<int64_t> gTicks{0};
+std::atomic<int> gReads{0};
 
 struct TestSource : CClockSourceSystem {
   void Start() override { gTicks = 0; }
-  int64_t GetTime() override { return gTicks; }
+  int64_t GetTime() override {
+    ++gReads;
+    return gTicks;
+  }
 };
 
 class Listener : public virtual CObject, public IClockListener, public IModuleConsumer {
@@ -125,6 +129,20 @@ TEST_F(Clock, CallsAListenerOnceAtItsTime) {
   EXPECT_EQ(observer->GetNotifyTime(&listener), -1);
   EXPECT_EQ(observer->RemoveListener(&listener), ME_OK);
   EXPECT_EQ(observer->RemoveListener(&listener), ME_NOT_EXIST);
+}
+
+TEST_F(Clock, RestsUntilAListenerIsDue) {
+  Listener listener;
+  const auto observer = clock->CreateObserver();
+  observer->AddListener(&listener);
+  observer->SyncTime(0);
+  observer->SetNotifyTime(&listener, 10 * kTicksPerSecond);
+  const int before = gReads;
+  std::this_thread::sleep_for(100ms);
+  EXPECT_LT(gReads - before, 20);  // twice for each beat
+  observer->SyncTime(10 * kTicksPerSecond);
+  while (listener.calls == 0) std::this_thread::yield();
+  observer->RemoveListener(&listener);
 }
 
 TEST_F(Clock, CommandsDoNotHoldUpListeners) {
