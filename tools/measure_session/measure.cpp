@@ -8,6 +8,7 @@
 #include <iostream>
 #include <thread>
 
+#include "common/osal/clock_time.h"
 #include "tests/session_rig/real_viewing.h"
 #include "tests/support/wait_until.h"
 
@@ -60,9 +61,11 @@ void measureSwitch(rig::RealViewing& viewing, const std::string& from, const std
 
 void showFirstPicture(const std::string& url, int seconds) {
   rig::RealViewing viewing;
+  const int64_t start = SteadyUs();
   need(viewing.play(playlist(url, seconds)), "the preparation");
   need(support::waitUntil([&] { return !viewing.pictures().empty(); }), "a picture");
-  std::cout << "picture_shown" << std::endl;
+  const int64_t took = viewing.pictures().front().shownUs - start;
+  std::cout << "picture_shown " << static_cast<double>(took) / 1000 << std::endl;
 }
 
 void measureSession(const std::string& low, const std::string& high, int seconds) {

@@ -2,7 +2,8 @@
 
 #include <string>
 
-// Prints "picture_shown" at the first picture, to be timed from outside, and ends.
+// Prints "picture_shown" at the first picture, with the milliseconds since the source was set, and
+// ends.
 void showFirstPicture(const std::string& url, int seconds);
 // Plays one film, given by its address in two qualities. Prints one "name value" a line.
 void measureSession(const std::string& low, const std::string& high, int seconds);
