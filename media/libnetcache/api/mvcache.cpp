@@ -1,9 +1,11 @@
 #include "media/libnetcache/api/mvcache.h"
 
+#include <future>
 #include <utility>
 
 #include "media/libnetcache/api/properties.h"
 #include "media/libnetcache/api/source_makers.h"
+#include "media/libnetcache/download/dl_global.h"
 #include "media/libnetcache/manager/mv_cache_manager.h"
 #include "media/libnetcache/tools/cache_log.h"
 #include "media/libnetcache/tools/mv_speed_sampler.h"
@@ -34,6 +36,8 @@ int32_t StoreText(const char* key, const std::string& text) {
 
 int32_t mvcache_init(const std::string& externalHome, int64_t externalMb, int64_t memoryMb,
                      const char* preloadHome, int64_t preloadMb) {
+  // The first film should not have to wait until libcurl is ready.
+  static const std::future<bool> transfers = std::async(std::launch::async, dl_is_initialised);
   Manager().setMakers(mv_source_makers());
   return Manager().initManager(externalHome, externalMb, memoryMb, preloadHome, preloadMb);
 }
