@@ -2,10 +2,12 @@
 
 #include "common/osal/memory_arenas.h"
 #include "common/osal/number_text.h"
+#include "common/osal/zud_log.h"
 #include "tools/measure_session/measure.h"
 
 int main(int argc, char** argv) {
   UseOneMemoryArena();
+  ZudLogSetOutput(0);
   const std::string mode = argc > 1 ? argv[1] : "";
   if (mode == "first" && argc == 4) {
     showFirstPicture(argv[3], LeadingInt32(argv[2]));

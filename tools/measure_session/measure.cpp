@@ -65,7 +65,7 @@ void showFirstPicture(const std::string& url, int seconds) {
   need(viewing.play(playlist(url, seconds)), "the preparation");
   need(support::waitUntil([&] { return !viewing.pictures().empty(); }), "a picture");
   const int64_t took = viewing.pictures().front().shownUs - start;
-  std::cout << "picture_shown " << static_cast<double>(took) / 1000 << std::endl;
+  std::cout << "picture_shown " + std::to_string(took / 1000) + "\n" << std::flush;
 }
 
 void measureSession(const std::string& low, const std::string& high, int seconds) {
