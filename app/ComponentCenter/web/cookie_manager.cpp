@@ -2,11 +2,10 @@
 
 #include <QNetworkCookie>
 #include <QTimer>
-#include <QWebEngineCookieStore>
-#include <QWebEngineProfile>
-#include <QWebEngineView>
 
 #include "app/ComponentCenter/network/site_cookies.h"
+#include "app/ComponentCenter/web/web_engine.h"
+#include "app/ComponentCenter/web/web_view.h"
 #include "app/NUVNotification/commands.h"
 
 namespace {
@@ -24,7 +23,7 @@ void removeFromJar(const QNetworkCookie& cookie) {
   });
 }
 
-void setInPages(QWebEngineCookieStore* store, const http::Cookie& from) {
+void setInPages(const http::Cookie& from) {
   QNetworkCookie cookie(from.name.toUtf8(), from.value.toUtf8());
   cookie.setPath(from.path);
   cookie.setSecure(from.secure);
@@ -33,7 +32,7 @@ void setInPages(QWebEngineCookieStore* store, const http::Cookie& from) {
   if (forSubdomains) cookie.setDomain(from.domain);
   QUrl origin("https://");
   origin.setHost(from.domain.mid(forSubdomains ? 1 : 0));
-  store->setCookie(cookie, origin);
+  webEngine()->setCookie(cookie, origin);
 }
 
 }  // namespace
@@ -52,23 +51,21 @@ QString CookieManager::wkwebMirvoCookie() const {
   return pairs.join(';');
 }
 
-void CookieManager::loadWKHTTPCookieStoreWithCompletionHandler(QWebEngineView* view,
+void CookieManager::loadWKHTTPCookieStoreWithCompletionHandler(MVWebView* view,
                                                                std::function<void()> handler) {
   copyJarToPages();
   if (handler) QTimer::singleShot(0, view, std::move(handler));
 }
 
 void CookieManager::deleteWKHTTPCookie(std::function<void()> handler) {
-  if (mStore) mStore->deleteAllCookies();
+  if (mJoined) webEngine()->deleteAllCookies();
   if (handler) QTimer::singleShot(0, this, std::move(handler));
 }
 
 void CookieManager::joinJarAndPages() {
-  if (mStore) return;
-  mStore = QWebEngineProfile::defaultProfile()->cookieStore();
-  connect(mStore, &QWebEngineCookieStore::cookieAdded, this,
-          [](const QNetworkCookie& cookie) { http::storeCookie(jarCookie(cookie)); });
-  connect(mStore, &QWebEngineCookieStore::cookieRemoved, this, removeFromJar);
+  if (std::exchange(mJoined, true)) return;
+  webEngine()->followCookies(
+      [](const QNetworkCookie& cookie) { http::storeCookie(jarCookie(cookie)); }, removeFromJar);
   kit::Notifications::observe(commands::kLoadCookieAfterLogin, this,
                               [this](const QVariant&) { copyJarToPages(); });
   kit::Notifications::observe(commands::kCleanCookieAfterLogout, this,
@@ -77,6 +74,6 @@ void CookieManager::joinJarAndPages() {
 }
 
 void CookieManager::copyJarToPages() {
-  if (!mStore) return;
-  for (const http::Cookie& cookie : http::allCookies()) setInPages(mStore, cookie);
+  if (!mJoined) return;
+  for (const http::Cookie& cookie : http::allCookies()) setInPages(cookie);
 }

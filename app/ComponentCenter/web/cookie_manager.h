@@ -4,8 +4,7 @@
 
 #include <functional>
 
-class QWebEngineCookieStore;
-class QWebEngineView;
+class MVWebView;
 
 // Carries cookies between the shared jar and the web pages. It never starts the web engine.
 // Handlers run from the event loop, and may be empty; a load that they begin sees the change.
@@ -17,8 +16,7 @@ class CookieManager : public QObject {
   // "a=1;b=2": the jar's cookies for the service's pages.
   QString wkwebMirvoCookie() const;
   // Copies the jar to the pages. The handler runs only while the view lives.
-  void loadWKHTTPCookieStoreWithCompletionHandler(QWebEngineView* view,
-                                                  std::function<void()> handler);
+  void loadWKHTTPCookieStoreWithCompletionHandler(MVWebView* view, std::function<void()> handler);
   // Removes the cookies of all pages.
   void deleteWKHTTPCookie(std::function<void()> handler);
 
@@ -29,5 +27,5 @@ class CookieManager : public QObject {
  private:
   void copyJarToPages();
 
-  QWebEngineCookieStore* mStore = nullptr;  // null until the engine runs
+  bool mJoined = false;  // not before the engine runs
 };

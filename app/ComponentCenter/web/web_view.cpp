@@ -1,59 +1,25 @@
 #include "app/ComponentCenter/web/web_view.h"
-#include "app/ComponentCenter/controls/status_views.h"
-#include "app/ComponentCenter/controls/theme.h"
 
-#include <QFile>
 #include <QJsonArray>
 #include <QJsonDocument>
-#include <QWebChannel>
-#include <QWebEngineLoadingInfo>
-#include <QWebEngineNewWindowRequest>
-#include <QWebEngineProfile>
-#include <QWebEngineScriptCollection>
-#include <QWebEngineSettings>
 
 #include <utility>
 
+#include "app/ComponentCenter/controls/status_views.h"
+#include "app/ComponentCenter/controls/theme.h"
 #include "app/ComponentCenter/network/configuration.h"
 #include "app/ComponentCenter/web/cookie_manager.h"
 #include "sdk/values/safe_value.h"
+#include "web_engine_version.h"
 
 namespace {
 
-constexpr auto kPageWorld = QWebEngineScript::MainWorld;
-constexpr auto kOurWorld = QWebEngineScript::ApplicationWorld;
 constexpr int kFirstServerError = 500;
 
-QString resourceText(const QString& path) {
-  QFile file(path);
-  if (!file.open(QIODevice::ReadOnly)) qWarning("trans file to string failed..");
-  return file.readAll();
-}
-
-void addScript(QWebEnginePage* page, QWebEngineScript::ScriptWorldId world, const QString& source) {
-  QWebEngineScript script;
-  script.setSourceCode(source);
-  script.setWorldId(world);
-  script.setInjectionPoint(QWebEngineScript::DocumentCreation);
-  script.setRunsOnSubFrames(false);
-  page->scripts().insert(script);
-}
-
-class QuietPage : public QWebEnginePage {
- public:
-  using QWebEnginePage::QWebEnginePage;
-
- protected:
-  void javaScriptAlert(const QUrl&, const QString&) override {}
-  // Pages print what they like, tokens too.
-  void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel, const QString&, int,
-                                const QString&) override {}
-};
-
 // The engine's own codes are negative. A server's refusal comes with a page that explains it.
-bool leavesNoPage(const QWebEngineLoadingInfo& load) {
-  return load.status() == QWebEngineLoadingInfo::LoadFailedStatus &&
-         (load.errorCode() < 0 || load.errorCode() >= kFirstServerError);
+bool leavesNoPage(const WebLoad& load) {
+  return load.status == WebLoad::kFailed &&
+         (load.errorCode < 0 || load.errorCode >= kFirstServerError);
 }
 
 class FailureView : public NUVNetworkErrorView {
@@ -62,73 +28,57 @@ class FailureView : public NUVNetworkErrorView {
   void refresh() override { static_cast<MVWebView*>(parent())->refresh(); }
 };
 
-// What relay.js calls.
-class Bridge : public QObject {
-  Q_OBJECT
-
- public:
-  using QObject::QObject;
-
-  Q_INVOKABLE void announce() { emit view()->documentCreated(); }
-  Q_INVOKABLE void receive(const QString& page, const QString& call) { receiver(QUrl(page), call); }
-
-  std::function<void(const QUrl& page, const QString& call)> receiver;
-
- private:
-  MVWebView* view() const { return static_cast<MVWebView*>(parent()); }
-};
-
 }  // namespace
 
 QString MVWebView::engineUserAgent() {
   return QString(
-             "Mozilla/5.0 (X11; Linux %1) AppleWebKit/537.36 (KHTML, like Gecko) "
-             "QtWebEngine/%2 Chrome/%3 Safari/537.36")
-      .arg(QSysInfo::currentCpuArchitecture(), qWebEngineVersion(), qWebEngineChromiumVersion());
+             "Mozilla/5.0 (X11; Linux %1) AppleWebKit/537.36 (KHTML, like Gecko) %2 Safari/537.36")
+      .arg(QSysInfo::currentCpuArchitecture(), WEB_ENGINE_VERSION);
 }
 
 MVWebView::MVWebView(QHash<QString, ScriptFunction> external, QWidget* parent)
-    : QWebEngineView(parent),
+    : QWidget(parent),
       isTrustedPage([this](const QUrl& page) { return isOnLoadedHost(page); }),
       mExternal(std::move(external)),
       mFailureView(new FailureView(this)) {
-  QWebEngineProfile* profile = QWebEngineProfile::defaultProfile();
-  // Setting it makes every page of the profile load again.
-  const QString& agent = MVConfiguration::sharedInstance()->httpRequestUserAgent;
-  if (profile->httpUserAgent() != agent) profile->setHttpUserAgent(agent);
-  CookieManager::sharedInstance()->joinJarAndPages();
-
-  setPage(new QuietPage(profile, this));
-  setAcceptDrops(false);
-  setContextMenuPolicy(Qt::NoContextMenu);
-  settings()->setUnknownUrlSchemePolicy(QWebEngineSettings::DisallowUnknownUrlSchemes);
-  settings()->setAttribute(QWebEngineSettings::ErrorPageEnabled, false);
-  page()->setBackgroundColor(MVColorManager::sharedManager()->cmsBackgroundColor());
-  installBridge();
-  connect(page(), &QWebEnginePage::loadingChanged, this, &MVWebView::followLoad);
-  connect(page(), &QWebEnginePage::newWindowRequested, this,
-          [this](QWebEngineNewWindowRequest& request) {
-            if (!isWebAddress(request.requestedUrl())) return;
-            if (request.isUserInitiated() || showsTrustedPage())
-              emit newWindowRequested(request.requestedUrl(), true);
-          });
+  if (webEngine()) makePage();
 }
 
-void MVWebView::installBridge() {
-  auto* bridge = new Bridge(this);
-  bridge->receiver = [this](const QUrl& page, const QString& call) { receive(page, call); };
-  auto* channel = new QWebChannel(this);
-  channel->registerObject("bridge", bridge);
-  page()->setWebChannel(channel, kOurWorld);
+// The page may still report something while it goes.
+MVWebView::~MVWebView() {
+  blockSignals(true);
+  if (mPage) delete mPage->widget();
+}
 
-  const QByteArray names = QJsonDocument(QJsonArray::fromStringList(mExternal.keys())).toJson();
-  addScript(page(), kOurWorld,
-            resourceText(":/qtwebchannel/qwebchannel.js") + resourceText(":/web/relay.js"));
-  addScript(page(), kPageWorld, resourceText(":/web/external.js") + '(' + names + ')');
+void MVWebView::makePage() {
+  webEngine()->setUserAgent(MVConfiguration::sharedInstance()->httpRequestUserAgent);
+  CookieManager::sharedInstance()->joinJarAndPages();
+
+  WebPageEvents events;
+  events.documentCreated = [this] { emit documentCreated(); };
+  events.loadingChanged = [this](const WebLoad& load) {
+    followLoad(load);
+    emit loadingChanged(load);
+  };
+  events.loadFinished = [this](bool ok) { emit loadFinished(ok); };
+  events.titleChanged = [this](const QString& text) { emit titleChanged(text); };
+  events.newWindowRequested = [this](const QUrl& url, bool byViewer) {
+    if (isWebAddress(url) && (byViewer || showsTrustedPage())) emit newWindowRequested(url, true);
+  };
+  events.called = [this](const QUrl& page, const QString& call) { receive(page, call); };
+  mPage = webEngine()->makePage(mExternal.keys(), std::move(events), this);
+  mPage->setBackgroundColor(MVColorManager::sharedManager()->cmsBackgroundColor());
+  setFocusProxy(mPage->widget());
 }
 
 bool MVWebView::isWebAddress(const QUrl& url) {
   return url.scheme() == "http" || url.scheme() == "https";
+}
+
+void MVWebView::load(const QUrl& url) {
+  if (mPage) return mPage->load(url);
+  showFailure(url);
+  emit loadFinished(false);
 }
 
 bool MVWebView::loadURL(const QUrl& url) {
@@ -143,17 +93,17 @@ bool MVWebView::loadURL(const QUrl& url) {
 
 bool MVWebView::refresh() {
   if (!isWebAddress(showsFailure() ? mFailedUrl : url())) return false;
-  showsFailure() ? load(mFailedUrl) : reload();
+  showsFailure() ? load(mFailedUrl) : mPage->reload();
   return true;
 }
 
-void MVWebView::followLoad(const QWebEngineLoadingInfo& load) {
-  if (leavesNoPage(load)) return showFailure(load.url());
-  if (isWebAddress(load.url())) mFailureView->hide();
+void MVWebView::followLoad(const WebLoad& load) {
+  if (leavesNoPage(load)) return showFailure(load.url);
+  if (isWebAddress(load.url)) mFailureView->hide();
   mFailureView->raise();  // over the widget that the engine may have made for this load
-  if (load.status() == QWebEngineLoadingInfo::LoadStartedStatus) return;
+  if (load.status == WebLoad::kStarted) return;
   // Pages count on white paper, but an empty view must not flash in the dark window.
-  page()->setBackgroundColor(
+  mPage->setBackgroundColor(
       isWebAddress(url()) ? Qt::white : MVColorManager::sharedManager()->cmsBackgroundColor());
 }
 
@@ -164,7 +114,8 @@ void MVWebView::showFailure(const QUrl& url) {
 }
 
 void MVWebView::resizeEvent(QResizeEvent* event) {
-  QWebEngineView::resizeEvent(event);
+  QWidget::resizeEvent(event);
+  if (mPage) mPage->widget()->setGeometry(rect());
   mFailureView->setGeometry(rect());
 }
 
@@ -191,5 +142,3 @@ void MVWebView::openNamedWindow(const QUrl& url, bool trusted) {
   if (!trusted) return load(url);
   emit newWindowRequested(url, false);
 }
-
-#include "web_view.moc"

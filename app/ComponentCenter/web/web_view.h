@@ -1,16 +1,17 @@
 #pragma once
 
-#include <QWebEngineView>
+#include <QHash>
+#include <QWidget>
 
 #include <functional>
 
-class QWebEngineLoadingInfo;
+#include "app/ComponentCenter/web/web_engine.h"
 
 // The application's view of web pages. The first one starts the web engine, which takes half a
 // second: make it when a page is needed. All share one profile that keeps nothing on disk. They
 // send the application's user agent, take no drops, show no alerts and open no windows.
 // In place of a page that can't be had they show the application's own notice.
-class MVWebView : public QWebEngineView {
+class MVWebView : public QWidget {
   Q_OBJECT
 
  public:
@@ -26,6 +27,13 @@ class MVWebView : public QWebEngineView {
 
   // `external` holds the functions of the object of that name in the main frame's scripts.
   explicit MVWebView(QHash<QString, ScriptFunction> external = {}, QWidget* parent = nullptr);
+  ~MVWebView() override;
+
+  QUrl url() const { return mPage ? mPage->url() : QUrl(); }
+  QString title() const { return mPage ? mPage->title() : QString(); }
+  // Null when the engine can't be had.
+  WebPage* page() const { return mPage; }
+  void load(const QUrl& url);
 
   // All but a web address and the blank page is refused, and shown as a failure.
   bool loadURL(const QUrl& url);
@@ -42,23 +50,25 @@ class MVWebView : public QWebEngineView {
  signals:
   // A new document's scripts can run; its pictures may still be on their way.
   void documentCreated();
+  void loadingChanged(const WebLoad& load);
+  void loadFinished(bool ok);
+  void titleChanged(const QString& title);
   // For http and https only. Unless the page is trusted, it takes the viewer's click; and a named
   // window of such a page is not reported but shown in this view.
   void newWindowRequested(const QUrl& url, bool isBlankTarget);
 
  protected:
-  void dragEnterEvent(QDragEnterEvent*) override {}
-  void dropEvent(QDropEvent*) override {}
   void resizeEvent(QResizeEvent* event) override;
 
  private:
-  void installBridge();
-  void followLoad(const QWebEngineLoadingInfo& load);
+  void makePage();
+  void followLoad(const WebLoad& load);
   void showFailure(const QUrl& url);
   void receive(const QUrl& page, const QString& call);
   void openNamedWindow(const QUrl& url, bool trusted);
 
   const QHash<QString, ScriptFunction> mExternal;
+  WebPage* mPage = nullptr;
   QWidget* const mFailureView;
   QUrl mFailedUrl;
   QString mLoadedHost;

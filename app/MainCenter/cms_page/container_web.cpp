@@ -2,7 +2,6 @@
 
 #include <QCloseEvent>
 #include <QTimer>
-#include <QWebEngineLoadingInfo>
 
 #include "app/ComponentCenter/controls/screen_activity_tool.h"
 #include "app/ComponentCenter/network/service_call.h"
@@ -78,17 +77,14 @@ void CMSContainerViewController::watchNavigation(MVWebView* view) {
   auto* afterStop = new QTimer(view);
   afterStop->setSingleShot(true);
   afterStop->callOnTimeout(this, fail);
-  connect(view->page(), &QWebEnginePage::loadingChanged, this,
-          [=, this](const QWebEngineLoadingInfo& load) {
-            afterStop->stop();
-            if (view != webViewInSight()) return;
-            const auto status = load.status();
-            if (status == QWebEngineLoadingInfo::LoadStoppedStatus)
-              afterStop->start(kNextLoadDelay);
-            if (load.url().scheme() == "about") return;
-            if (status == QWebEngineLoadingInfo::LoadSucceededStatus) loadIndicator->endLoading();
-            if (status == QWebEngineLoadingInfo::LoadFailedStatus) fail();
-          });
+  connect(view, &MVWebView::loadingChanged, this, [=, this](const WebLoad& load) {
+    afterStop->stop();
+    if (view != webViewInSight()) return;
+    if (load.status == WebLoad::kStopped) afterStop->start(kNextLoadDelay);
+    if (load.url.scheme() == "about") return;
+    if (load.status == WebLoad::kSucceeded) loadIndicator->endLoading();
+    if (load.status == WebLoad::kFailed) fail();
+  });
 }
 
 MVWebView* CMSContainerViewController::webViewInSight() const {
