@@ -8,6 +8,7 @@ extern "C" {
 
 #include <cmath>
 
+#include "common/osal/late_library.h"
 #include "common/osal/zud_log.h"
 #include "media/rezav/base/records.h"
 
@@ -21,6 +22,26 @@ bool Check(bool ok, const char* step) {
   return ok;
 }
 
+// With what it needs it is a fourth of all that a start would load, for a change of speed alone.
+struct FilterLibrary {
+  const LateLibrary library{"libavfilter.so." AV_STRINGIFY(LIBAVFILTER_VERSION_MAJOR)};
+  decltype(&avfilter_inout_alloc) allocEnd = library["avfilter_inout_alloc"];
+  decltype(&avfilter_inout_free) freeEnd = library["avfilter_inout_free"];
+  decltype(&avfilter_graph_alloc) allocGraph = library["avfilter_graph_alloc"];
+  decltype(&avfilter_graph_free) freeGraph = library["avfilter_graph_free"];
+  decltype(&avfilter_graph_create_filter) createFilter = library["avfilter_graph_create_filter"];
+  decltype(&avfilter_get_by_name) findFilter = library["avfilter_get_by_name"];
+  decltype(&avfilter_graph_parse_ptr) parse = library["avfilter_graph_parse_ptr"];
+  decltype(&avfilter_graph_config) configure = library["avfilter_graph_config"];
+  decltype(&av_buffersrc_add_frame) putFrame = library["av_buffersrc_add_frame"];
+  decltype(&av_buffersink_get_frame_flags) takeFrame = library["av_buffersink_get_frame_flags"];
+};
+
+const FilterLibrary& filters() {
+  static const FilterLibrary library;
+  return library;
+}
+
 // An open end of a filter description.
 struct GraphEnd {
   GraphEnd(const char* name, AVFilterContext* filter) {
@@ -28,9 +49,9 @@ struct GraphEnd {
     end->name = av_strdup(name);
     end->filter_ctx = filter;
   }
-  ~GraphEnd() { avfilter_inout_free(&end); }
+  ~GraphEnd() { filters().freeEnd(&end); }
 
-  AVFilterInOut* end = avfilter_inout_alloc();
+  AVFilterInOut* end = filters().allocEnd();
 };
 
 template <class T>
@@ -68,11 +89,13 @@ std::unique_ptr<TempoGraph> TempoGraph::Create(const char* description, const AV
   return graph->configure_audio_filters(description) ? std::move(graph) : nullptr;
 }
 
-TempoGraph::~TempoGraph() { avfilter_graph_free(&mpGraph); }
+TempoGraph::~TempoGraph() {
+  if (mpGraph) filters().freeGraph(&mpGraph);
+}
 
 bool TempoGraph::configure_audio_filters(const char* description) {
   ZudLogPrint(LOG_VERBOSE, kSpeedTag, "CAudioSpeedComponent::configure_audio_filters enter \n");
-  mpGraph = avfilter_graph_alloc();
+  mpGraph = filters().allocGraph ? filters().allocGraph() : nullptr;
   if (!Check(mpGraph != nullptr, "configure_audio_filters avfilter_graph_alloc")) return false;
   mpGraph->nb_threads = 1;
   mpGraph->thread_type = 0;
@@ -87,8 +110,8 @@ bool TempoGraph::CreateSource() {
       AString::format("sample_rate=%d:sample_fmt=%s:channels=%d:time_base=%d/%d", mInput.rate,
                       format ? format : "none", mInput.channels, 1, mInput.rate);
   if (mInput.layout != 0) arguments.append(AString::format(":channel_layout=0x%lx", mInput.layout));
-  if (avfilter_graph_create_filter(&mpSource, avfilter_get_by_name("abuffer"), "zplay_abuffer",
-                                   arguments.c_str(), nullptr, mpGraph) >= 0)
+  if (filters().createFilter(&mpSource, filters().findFilter("abuffer"), "zplay_abuffer",
+                             arguments.c_str(), nullptr, mpGraph) >= 0)
     return true;
   ZudLogPrint(LOG_ERROR, kSpeedTag,
               "CAudioSpeedComponent::configure_audio_filters avfilter_graph_create_filter abuffer "
@@ -98,8 +121,8 @@ bool TempoGraph::CreateSource() {
 }
 
 bool TempoGraph::CreateSink() {
-  return Check(avfilter_graph_create_filter(&mpSink, avfilter_get_by_name("abuffersink"),
-                                            "zplay_abuffersink", nullptr, nullptr, mpGraph) >= 0,
+  return Check(filters().createFilter(&mpSink, filters().findFilter("abuffersink"),
+                                      "zplay_abuffersink", nullptr, nullptr, mpGraph) >= 0,
                "configure_audio_filters avfilter_graph_create_filter abuffersink") &&
          Check(SetOnly(mpSink, "sample_fmts", kFormat),
                "configure_audio_filters av_opt_set sample_fmts") &&
@@ -116,27 +139,26 @@ bool TempoGraph::configure_filtergraph(const char* description) {
   GraphEnd output("in", mpSource);
   GraphEnd input("out", mpSink);
   return Check(output.end && input.end, "configure_filtergraph avfilter_inout_alloc") &&
-         Check(
-             avfilter_graph_parse_ptr(mpGraph, description, &input.end, &output.end, nullptr) >= 0,
-             "configure_filtergraph avfilter_graph_parse_ptr") &&
-         avfilter_graph_config(mpGraph, nullptr) >= 0;
+         Check(filters().parse(mpGraph, description, &input.end, &output.end, nullptr) >= 0,
+               "configure_filtergraph avfilter_graph_parse_ptr") &&
+         filters().configure(mpGraph, nullptr) >= 0;
 }
 
 bool TempoGraph::Put(AVFrame* frame) {
   const int samples = frame->nb_samples;
-  if (av_buffersrc_add_frame(mpSource, frame) < 0) return false;
+  if (filters().putFrame(mpSource, frame) < 0) return false;
   mPutSamples += samples;
   return true;
 }
 
-bool TempoGraph::Finish() { return av_buffersrc_add_frame(mpSource, nullptr) >= 0; }
+bool TempoGraph::Finish() { return filters().putFrame(mpSource, nullptr) >= 0; }
 
 // Frames of changing length yield now none, now several. Left in the graph, those would pile up and
 // the sound would fall behind the clock.
 bool TempoGraph::Take(AVFrame* frame) {
-  if (av_buffersink_get_frame_flags(mpSink, frame, 0) < 0) return false;
-  for (const sp<AVFrame> more = NewFrame();
-       av_buffersink_get_frame_flags(mpSink, more.get(), 0) >= 0; av_frame_unref(more.get())) {
+  if (filters().takeFrame(mpSink, frame, 0) < 0) return false;
+  for (const sp<AVFrame> more = NewFrame(); filters().takeFrame(mpSink, more.get(), 0) >= 0;
+       av_frame_unref(more.get())) {
     if (!Append(frame, *more)) break;
   }
   mTakenSamples += frame->nb_samples;

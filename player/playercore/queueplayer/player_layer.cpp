@@ -9,6 +9,7 @@
 
 #include <span>
 
+#include "player/playercore/queueplayer/mpv_library.h"
 #include "player/playercore/queueplayer/queue_player.h"
 #include "player/playercore/views/picture_converter.h"
 #include "player/playercore/views/surface_kind.h"
@@ -32,26 +33,28 @@ class Renderer {
         {MPV_RENDER_PARAM_API_TYPE, const_cast<char*>(api)},
         {openGL ? MPV_RENDER_PARAM_OPENGL_INIT_PARAMS : MPV_RENDER_PARAM_INVALID, openGL},
         {}};
-    if (mHandle && mpv_render_context_create(&mContext, mHandle.get(), parameters) >= 0) {
-      mpv_render_context_set_update_callback(mContext, &Renderer::postNews, this);
+    if (mHandle && mpv().renderContextCreate(&mContext, mHandle.get(), parameters) >= 0) {
+      mpv().renderContextSetUpdateCallback(mContext, &Renderer::postNews, this);
     }
     if (mPlayer) mPlayer->outputIsReady();
   }
 
-  void close() { mpv_render_context_free(std::exchange(mContext, nullptr)); }
+  void close() {
+    if (mContext) mpv().renderContextFree(std::exchange(mContext, nullptr));
+  }
 
   bool hasFilm() const { return mPlayer && mPlayer->currentItem(); }
   int rotation() const { return mPlayer ? mPlayer->rotation() : 0; }
 
   bool hasNewPicture() {
-    return mContext && (mpv_render_context_update(mContext) & MPV_RENDER_UPDATE_FRAME);
+    return mContext && (mpv().renderContextUpdate(mContext) & MPV_RENDER_UPDATE_FRAME);
   }
 
   bool render(std::vector<mpv_render_param> parameters) {
     int blocks = 0;
     parameters.push_back({MPV_RENDER_PARAM_BLOCK_FOR_TARGET_TIME, &blocks});
     parameters.push_back({});
-    return mContext && mpv_render_context_render(mContext, parameters.data()) >= 0;
+    return mContext && mpv().renderContextRender(mContext, parameters.data()) >= 0;
   }
 
  private:

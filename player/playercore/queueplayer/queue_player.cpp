@@ -1,7 +1,5 @@
 #include "player/playercore/queueplayer/queue_player.h"
 
-#include <mpv/client.h>
-
 #include <QCoreApplication>
 #include <QPointer>
 #include <QThreadPool>
@@ -9,6 +7,7 @@
 #include <cmath>
 
 #include "player/playercore/contracts/player_codes.h"
+#include "player/playercore/queueplayer/mpv_library.h"
 #include "player/playercore/support/log_manager.h"
 #include "player/playercore/views/surface_kind.h"
 #include "sdk/kit/serial_queue.h"
@@ -58,7 +57,7 @@ void destroyInBackground(mpv_handle* handle) {
     qAddPostRoutine([] { threads->waitForDone(); });
     return new QThreadPool;
   }();
-  threads->start([handle] { mpv_terminate_destroy(handle); });
+  threads->start([handle] { mpv().terminateDestroy(handle); });
 }
 
 int64_t entryOf(const mpv_event& reply) {
@@ -78,29 +77,29 @@ QueuePlayer::QueuePlayer() { start(); }
 
 QueuePlayer::~QueuePlayer() {
   if (!mHandle) return;
-  mpv_set_wakeup_callback(mHandle.get(), nullptr, nullptr);
+  mpv().setWakeupCallback(mHandle.get(), nullptr, nullptr);
   command({"stop"});
 }
 
 void QueuePlayer::start() {
-  mpv_handle* const handle = mpv_create();
+  mpv_handle* const handle = mpv().create ? mpv().create() : nullptr;
   if (!handle) return;
   mHandle.reset(handle, destroyInBackground);
-  for (const auto& [name, value] : kOptions) mpv_set_option_string(handle, name, value);
+  for (const auto& [name, value] : kOptions) mpv().setOptionString(handle, name, value);
   // Its software renderer ends the process when it is to turn a picture.
   if (videoSurfaceKind() == SurfaceKind::kPlain) {
-    mpv_set_option_string(handle, "video-rotate", "no");
+    mpv().setOptionString(handle, "video-rotate", "no");
   }
-  if (withoutSoundCard) mpv_set_option_string(handle, "ao", "null");
-  if (mpv_initialize(handle) < 0) return mHandle.reset();
+  if (withoutSoundCard) mpv().setOptionString(handle, "ao", "null");
+  if (mpv().initialize(handle) < 0) return mHandle.reset();
 
-  for (const auto& [name, format] : kObserved) mpv_observe_property(handle, 0, name, format);
+  for (const auto& [name, format] : kObserved) mpv().observeProperty(handle, 0, name, format);
   mWakeUp = [self = QPointer(this)] {
     kit::postToMain([self] {
       if (self) self->takeEvents();
     });
   };
-  mpv_set_wakeup_callback(
+  mpv().setWakeupCallback(
       handle, [](void* self) { static_cast<QueuePlayer*>(self)->mWakeUp(); }, this);
 }
 
@@ -108,7 +107,7 @@ void QueuePlayer::set(const char* property, const QString& value) {
   if (!mHandle) return;
   const QByteArray bytes = value.toUtf8();
   const char* text = bytes.constData();
-  mpv_set_property_async(mHandle.get(), 0, property, MPV_FORMAT_STRING, &text);
+  mpv().setPropertyAsync(mHandle.get(), 0, property, MPV_FORMAT_STRING, &text);
 }
 
 uint64_t QueuePlayer::command(const QList<QByteArray>& words) {
@@ -116,7 +115,7 @@ uint64_t QueuePlayer::command(const QList<QByteArray>& words) {
   std::vector<const char*> arguments;
   for (const QByteArray& word : words) arguments.push_back(word.constData());
   arguments.push_back(nullptr);
-  mpv_command_async(mHandle.get(), ++mLastRequest, arguments.data());
+  mpv().commandAsync(mHandle.get(), ++mLastRequest, arguments.data());
   return mLastRequest;
 }
 
@@ -217,7 +216,7 @@ void QueuePlayer::failCurrentItem() {
 
 void QueuePlayer::takeEvents() {
   for (;;) {
-    const mpv_event* const event = mpv_wait_event(mHandle.get(), 0);
+    const mpv_event* const event = mpv().waitEvent(mHandle.get(), 0);
     if (event->event_id == MPV_EVENT_NONE) return;
     onEvent(*event);
   }
@@ -268,9 +267,9 @@ void QueuePlayer::onReply(const mpv_event& event) {
 // An item is ready with its duration, of which libmpv would tell only some time later.
 void QueuePlayer::onPlaybackRestart() {
   if (currentItem()->status != QueueItem::kUnknown) return onPictureMoves();
-  mpv_get_property_async(mHandle.get(), 0, "seekable", MPV_FORMAT_FLAG);
+  mpv().getPropertyAsync(mHandle.get(), 0, "seekable", MPV_FORMAT_FLAG);
   mDurationRequest = ++mLastRequest;
-  mpv_get_property_async(mHandle.get(), mDurationRequest, "duration", MPV_FORMAT_DOUBLE);
+  mpv().getPropertyAsync(mHandle.get(), mDurationRequest, "duration", MPV_FORMAT_DOUBLE);
 }
 
 void QueuePlayer::onAnswer(const mpv_event& reply) {
