@@ -25,6 +25,12 @@ QPixmap inScreenPixels(const QImage& image) {
   return pixmap;
 }
 
+bool isRectangle(const QPainterPath& path) {
+  QPainterPath rectangle;
+  rectangle.addRect(path.boundingRect());
+  return path == rectangle;
+}
+
 }  // namespace
 
 qreal maxBackingScaleFactor() {
@@ -43,13 +49,21 @@ QPixmap resizedImage(const QPixmap& image, const QSizeF& pixels) {
   return resized;
 }
 
-// With the image as a brush, since a clip path would have jagged corners.
+// Round corners take the image as a brush, since a clip path would make them jagged.
 void drawImage(QPainter& painter, const QPixmap& image, const QPainterPath& outline,
                ContentGravity gravity, qreal magnification) {
   if (image.isNull()) return;
   const QRectF room = outline.boundingRect();
   QRectF target({}, fittedSize(image, room.size(), gravity) * magnification);
   target.moveCenter(room.center());
+
+  if (isRectangle(outline)) {
+    painter.save();
+    painter.setClipRect(room, Qt::IntersectClip);
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.drawPixmap(target, image, image.rect());
+    return painter.restore();
+  }
 
   // A brush repeats, so that smoothing at the target's edges would mix in the opposite ones.
   QPixmap fitted((room.size() * painter.device()->devicePixelRatioF()).toSize());
