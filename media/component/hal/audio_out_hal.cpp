@@ -80,20 +80,26 @@ bool CiOSAudioQueueOutHAL::CreateQueue() {
     ZudLogPrint(LOG_ERROR, kTag, "AudioQueueNewOutput failed with err:%d", error);
     return false;
   }
-  AudioQueueSetParameter(queue.get(), kAudioQueueParam_Volume, mLevel.volume);
-  if (const int error = mbPaused ? kAudioQueueOk : AudioQueueStart(queue.get())) {
+  ReplaceQueue(std::move(queue));
+  if (const int error = mbPaused ? kAudioQueueOk : AudioQueueStart(mQueue.get())) {
     ZudLogPrint(LOG_ERROR, kTag, "AudioQueueStart failed with err:%d", error);
+    ReplaceQueue(nullptr);
     return false;
   }
-  mQueue = std::move(queue);
   mbOpened = true;
   return true;
+}
+
+AudioQueuePtr CiOSAudioQueueOutHAL::ReplaceQueue(AudioQueuePtr queue) {
+  const std::scoped_lock lock(mLevelLock);
+  if (queue) AudioQueueSetParameter(queue.get(), kAudioQueueParam_Volume, mLevel.volume);
+  return std::exchange(mQueue, std::move(queue));
 }
 
 void CiOSAudioQueueOutHAL::Close() {
   mbOpened = false;
   if (mQueue) AudioQueueStop(mQueue.get());
-  mQueue.reset();
+  ReplaceQueue(nullptr);
   // Only now is there no callback that could hold a node.
   DropChunks();
   mUsedSlots = 0;
@@ -191,7 +197,7 @@ std::optional<std::span<const uint8_t>> CiOSAudioQueueOutHAL::MakeChunk(const AV
     }
     chunk = {reinterpret_cast<const uint8_t*>(samples->data()), samples->size_bytes()};
   }
-  if (!mLevel.muted) return chunk;
+  if (!GetSoundLevel().muted) return chunk;
   mSilence.resize(chunk.size());
   return mSilence;
 }
@@ -305,14 +311,14 @@ int32_t CiOSAudioQueueOutHAL::GetHalParam(HalParamKind kind, HalParam* param) {
 
 int32_t CiOSAudioQueueOutHAL::SetMuted(bool muted) {
   ZudLogPrint(LOG_ALWAYS, kTag, "~~~ CiOSAudioQueueOutHAL : setMuted ~~~~");
-  const std::scoped_lock lock(mLock);
+  const std::scoped_lock lock(mLevelLock);
   mLevel.muted = muted;
   return ME_OK;
 }
 
 void CiOSAudioQueueOutHAL::SetVolume(float volume) {
   ZudLogPrint(LOG_ALWAYS, kTag, "~~~ CiOSAudioQueueOutHAL : SetVolume: %f~~~~", volume);
-  const std::scoped_lock lock(mLock);
+  const std::scoped_lock lock(mLevelLock);
   mLevel.volume = volume;
   if (mQueue) return AudioQueueSetParameter(mQueue.get(), kAudioQueueParam_Volume, volume);
   ZudLogPrint(LOG_ERROR, kTag, "CiOSAudioQueueOutHAL::SetVolume device not open");
@@ -320,13 +326,13 @@ void CiOSAudioQueueOutHAL::SetVolume(float volume) {
 
 float CiOSAudioQueueOutHAL::GetVolume() {
   ZudLogPrint(LOG_ALWAYS, kTag, "~~~ CiOSAudioQueueOutHAL : GetVolume ~~~~");
-  const std::scoped_lock lock(mLock);
+  const std::scoped_lock lock(mLevelLock);
   if (mQueue) return AudioQueueGetParameter(mQueue.get(), kAudioQueueParam_Volume);
   ZudLogPrint(LOG_ERROR, kTag, "CiOSAudioQueueOutHAL::GetVolume device not open");
   return -1;
 }
 
 SoundLevel CiOSAudioQueueOutHAL::GetSoundLevel() {
-  const std::scoped_lock lock(mLock);
+  const std::scoped_lock lock(mLevelLock);
   return mLevel;
 }

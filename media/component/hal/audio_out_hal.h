@@ -62,6 +62,7 @@ class CiOSAudioQueueOutHAL : public CHAL, public IAudioOutputHAL {
   void Close();
   void DropChunks();
   bool CreateQueue();
+  AudioQueuePtr ReplaceQueue(AudioQueuePtr queue);
   bool ChangeQueueRate(int32_t sampleRate);
   bool HasRoom() const { return mUsedSlots < kSlots || mFreeNodes.size() > 0; }
   bool Prepare(const AVFrame& frame);
@@ -79,15 +80,18 @@ class CiOSAudioQueueOutHAL : public CHAL, public IAudioOutputHAL {
   std::atomic<int64_t> mWaitingBytes{0};     // of the chunks on their way to the queue
   CCondition mRoom;
 
-  CMutex mLock;          // guards the rest
+  CMutex mLock;          // guards the rest, also while the device opens, which takes long
   AudioQueuePtr mQueue;  // there is one while the device is open
   int32_t mQueueRate = 44100;
   int32_t mUsedSlots = 0;
   bool mbPaused = false;
-  SoundLevel mLevel;
   std::optional<Format> mFormat;
   std::unique_ptr<StereoConverter> mpConverter;  // null while frames fit as they are
   int32_t mMsPerFrame = 0;
   std::optional<Chunk> mLastChunk;
   std::vector<uint8_t> mSilence;
+
+  // Guards the level, and each change of mQueue: the viewer's thread must not wait for the device.
+  CMutex mLevelLock;
+  SoundLevel mLevel;
 };
