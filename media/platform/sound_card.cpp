@@ -5,6 +5,7 @@
 #include <mutex>
 #include <string_view>
 
+#include "common/osal/late_library.h"
 #include "common/osal/zud_log.h"
 #include "media/platform/stereo_converter.h"
 
@@ -13,29 +14,49 @@ namespace {
 constexpr const char* kTag = "SoundCard";
 constexpr Uint16 kFramesPerPeriod = 512;
 
+// With the sound servers' libraries, which the first picture need not wait for.
+struct SdlLibrary {
+  const LateLibrary library{"libSDL2-2.0.so.0"};
+  decltype(&SDL_GetCurrentAudioDriver) currentAudioDriver = library["SDL_GetCurrentAudioDriver"];
+  decltype(&SDL_WasInit) wasInit = library["SDL_WasInit"];
+  decltype(&SDL_SetHint) setHint = library["SDL_SetHint"];
+  decltype(&SDL_InitSubSystem) initSubSystem = library["SDL_InitSubSystem"];
+  decltype(&SDL_OpenAudioDevice) openAudioDevice = library["SDL_OpenAudioDevice"];
+  decltype(&SDL_GetError) getError = library["SDL_GetError"];
+  decltype(&SDL_CloseAudioDevice) closeAudioDevice = library["SDL_CloseAudioDevice"];
+  decltype(&SDL_PauseAudioDevice) pauseAudioDevice = library["SDL_PauseAudioDevice"];
+  decltype(&SDL_TLSCleanup) tlsCleanup = library["SDL_TLSCleanup"];
+};
+
+const SdlLibrary& sdl() {
+  static const SdlLibrary library;
+  return library;
+}
+
 std::mutex gDeviceLock;  // SDL's list of open devices has no lock of its own
 
 // SDL's stand-ins for a card don't keep time well enough to play by.
 bool HasRealDriver() {
-  const char* name = SDL_GetCurrentAudioDriver();
+  const char* name = sdl().currentAudioDriver();
   return name && name != std::string_view("dummy") && name != std::string_view("disk");
 }
 
 // Once it has started it stays: every seek and every change of rate opens the card anew.
 bool StartAudio() {
-  if (SDL_WasInit(SDL_INIT_AUDIO)) return true;
-  SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // or SIGINT and SIGTERM would no longer end us
-  return SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
+  if (sdl().wasInit(SDL_INIT_AUDIO)) return true;
+  sdl().setHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // or SIGINT and SIGTERM would no longer end us
+  return sdl().initSubSystem(SDL_INIT_AUDIO) == 0;
 }
 
 // SDL keeps an error text for each thread that calls it, and frees it only for threads of its own.
 struct ThreadCleanup {
-  ~ThreadCleanup() { SDL_TLSCleanup(); }
+  ~ThreadCleanup() { sdl().tlsCleanup(); }
 };
 
 }  // namespace
 
 std::unique_ptr<SoundCard> SoundCard::Open(int32_t sampleRate, Source source) {
+  if (!sdl().openAudioDevice) return nullptr;
   std::unique_ptr<SoundCard> card(new SoundCard(std::move(source)));
   const ThreadCleanup cleanup;
   SDL_AudioSpec wanted{};
@@ -51,16 +72,16 @@ std::unique_ptr<SoundCard> SoundCard::Open(int32_t sampleRate, Source source) {
   {
     const std::scoped_lock lock(gDeviceLock);
     if (StartAudio() && HasRealDriver())
-      card->mDevice = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
+      card->mDevice = sdl().openAudioDevice(nullptr, 0, &wanted, nullptr, 0);
   }
   if (card->mDevice != 0) return card;
-  ZudLogPrint(LOG_WARNING, kTag, "No sound card, playing silently: %s", SDL_GetError());
+  ZudLogPrint(LOG_WARNING, kTag, "No sound card, playing silently: %s", sdl().getError());
   return nullptr;
 }
 
 SoundCard::~SoundCard() {
   const std::scoped_lock lock(gDeviceLock);
-  if (mDevice != 0) SDL_CloseAudioDevice(mDevice);
+  if (mDevice != 0) sdl().closeAudioDevice(mDevice);
 }
 
-void SoundCard::SetPaused(bool paused) { SDL_PauseAudioDevice(mDevice, paused); }
+void SoundCard::SetPaused(bool paused) { sdl().pauseAudioDevice(mDevice, paused); }
