@@ -79,16 +79,14 @@ LoadingView::LoadingView(QWidget* parent) : QWidget(parent), mContainView(new QL
 }
 
 void LoadingView::buildAnimation() {
-  for (int i = 0; i < kLoadingFrames; ++i) {
-    const QPixmap frame = kit::image(QString::asprintf("loadingSphere%d", i));
-    if (!frame.isNull()) mFrames.append(frame);
-  }
   mAnimation.setStartValue(0);
-  mAnimation.setEndValue(int(mFrames.size()));
+  mAnimation.setEndValue(kLoadingFrames);
   mAnimation.setDuration(kLoadingTurnMs);
   mAnimation.setLoopCount(-1);
   connect(&mAnimation, &QVariantAnimation::valueChanged, this, [this](const QVariant& index) {
-    mContainView->setPixmap(mFrames.value(index.toInt(), mFrames.value(0)));
+    // Most views never turn, so a frame is made when it is first shown.
+    mContainView->setPixmap(
+        kit::image(QString::asprintf("loadingSphere%d", index.toInt() % kLoadingFrames)));
   });
   logLoading(__func__);
 }

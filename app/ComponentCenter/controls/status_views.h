@@ -59,7 +59,6 @@ class LoadingView : public QWidget {
   void buildAnimation();
 
   QLabel* const mContainView;
-  QList<QPixmap> mFrames;
   QVariantAnimation mAnimation;
   QTimer mDelay;
   bool mAnimating = false;
