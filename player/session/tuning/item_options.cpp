@@ -176,11 +176,15 @@ int maxBufferDuration(const SessionSettings& settings, int hd) {
 }
 
 Param bufferTimeList(const SessionSettings& s) {
+  // A disk has no outages to bridge, so a local film gets the least that the queue allows.
+  constexpr int kLeastMiB = 16;
+  const bool getsLeast = s.mIsLocalSource && s.mHalBufferMaxSize == -1;
   return makeParam(s.mBufferTimeBeforePlay, s.mBufferTimePlaying, s.mForcePlayBufferTime,
-                   s.mHalBufferMaxSize, s.mMaxBufferDuration, s.mMemFreeRate, s.mMinBufferTimeHigh,
-                   s.mSpeedRatioToAdjustHigh, s.mLiveDelayMaxValue, 0, s.mMaxStealTime,
-                   s.mLoadingOptimizeMode, s.mSeekBufferTime, s.mBufferChangeIpDuration,
-                   s.mBufferChangeIpDurationThreshold, s.mBufferSpeedToBitrateRatio);
+                   getsLeast ? kLeastMiB : s.mHalBufferMaxSize, s.mMaxBufferDuration,
+                   s.mMemFreeRate, s.mMinBufferTimeHigh, s.mSpeedRatioToAdjustHigh,
+                   s.mLiveDelayMaxValue, 0, s.mMaxStealTime, s.mLoadingOptimizeMode,
+                   s.mSeekBufferTime, s.mBufferChangeIpDuration, s.mBufferChangeIpDurationThreshold,
+                   s.mBufferSpeedToBitrateRatio);
 }
 
 }  // namespace MirvoPlayerNS
