@@ -44,6 +44,15 @@ TEST(Start, ASecondOneBringsItsFileToTheFirst) {
   EXPECT_EQ(std::system("grep -q applicationWillTerminate \"$MIRVO_HOME\"/log/*.log"), 0);
 }
 
+TEST(Start, LoadsNoWebEngineBeforeThereIsAPage) {
+  const support::TempHome home;
+  ChildProcess program({MIRVO_PROGRAM}, home.path());
+  ASSERT_TRUE(hasLaunched(program));
+  const auto libraries = ReadWholeFile("/proc/" + std::to_string(program.pid()) + "/maps");
+  ASSERT_TRUE(libraries && libraries->find("libQt6Widgets") != std::string::npos);
+  EXPECT_EQ(libraries->find("WebEngine"), std::string::npos);
+}
+
 TEST(Start, OnlyTheThirdAfterTwoKillsHasANewDatabase) {
   for (const int signal : {SIGKILL, SIGTERM}) {
     const support::TempHome home;
