@@ -31,6 +31,9 @@ void MVHoverImageView::setImage(const QPixmap& image) {
 
 void MVHoverImageView::showFrame(const QPixmap& frame) {
   mImage = frame;
+  // Spares painting what lies behind.
+  setAttribute(Qt::WA_OpaquePaintEvent,
+               !frame.isNull() && !frame.hasAlphaChannel() && mLocalLayer.cornerRadius == 0);
   update();
 }
 
@@ -54,7 +57,7 @@ void MVHoverImageView::obx_setResizedImageWithURL(const QUrl& url, const QPixmap
 
 void MVHoverImageView::setCornerRadius(qreal radius) {
   mLocalLayer.cornerRadius = radius;
-  update();
+  showFrame(mImage);
 }
 
 void MVHoverImageView::setChangedCursor(bool changed) {

@@ -54,7 +54,10 @@ void PosterView::dropPicture() {
 
 void PosterView::paintEvent(QPaintEvent* event) {
   MVHoverImageView::paintEvent(event);
-  scheduleReview();
+  // A carousel's turn brings no poster nearer to the window.
+  const int top = mapTo(window(), QPoint()).y();
+  const bool isServed = serves(mRequestedPixels, size() * devicePixelRatioF());
+  if (std::exchange(mPaintedTop, top) != top || !isServed) scheduleReview();
 }
 
 void PosterView::scheduleReview() {

@@ -25,4 +25,5 @@ class PosterView : public MVHoverImageView {
   QUrl mUrl;
   QString mPlaceholderName;
   QSize mRequestedPixels;  // invalid while only the placeholder is shown
+  int mPaintedTop = 0;     // in the window
 };
