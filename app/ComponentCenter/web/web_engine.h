@@ -9,8 +9,8 @@
 class QNetworkCookie;
 class QWidget;
 
-// The web engine's library would cost every start 60 ms and 30 MB, so a module of its own brings it
-// with the first page. This is all that the two sides know of each other. Main thread only.
+// The web engine's library would cost every start 30 MB and much of its time, so a module of its own
+// brings it with the first page. This is all that the two sides know of each other. Main thread only.
 
 struct WebLoad {
   enum Status { kStarted, kStopped, kSucceeded, kFailed };

@@ -22,7 +22,7 @@ bool Check(bool ok, const char* step) {
   return ok;
 }
 
-// With what it needs it is a fourth of all that a start would load, for a change of speed alone.
+// With what it needs it is long to load, and the first picture need not wait for it.
 struct FilterLibrary {
   const LateLibrary library{"libavfilter.so." AV_STRINGIFY(LIBAVFILTER_VERSION_MAJOR)};
   decltype(&avfilter_inout_alloc) allocEnd = library["avfilter_inout_alloc"];

@@ -5,7 +5,7 @@
 
 #include "common/osal/late_library.h"
 
-// libmpv's functions, all null when it is not installed. With what it needs it takes 10 MB, and
+// libmpv's functions, all null when it is not installed. With what it needs it takes 8 MB, and
 // most films play without it.
 struct MpvLibrary {
   static_assert(MPV_CLIENT_API_VERSION >> 16 == 2);
