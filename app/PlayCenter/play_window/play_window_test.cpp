@@ -176,6 +176,14 @@ TEST_F(PlayWindow, KeepsTheFilmsShapeWhenAnEdgeIsDragged) {
   EXPECT_GT(controller.window()->height(), bar->height() + TitleViewController::kHeight);
 }
 
+TEST_F(PlayWindow, IsStillOnTopWhenItIsOpenedAgain) {
+  TitleViewController* title = controller.playerTitleViewController();
+  title->stickBtnClick();
+  controller.window()->close();
+  controller.makeKeyAndOrderFront();
+  EXPECT_EQ(windowLevel(title), kStatusWindowLevel);
+}
+
 TEST_F(PlayWindow, GrowsForAnErrorWithinTheScreen) {
   const QRect screen = controller.window()->screen()->availableGeometry();
   controller.resetWindowErrorPage({screen.bottomRight() - QPoint(400, 240), QSize(600, 340)});

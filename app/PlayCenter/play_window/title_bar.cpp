@@ -1,6 +1,5 @@
 #include "app/PlayCenter/play_window/title_bar.h"
 
-#include <QCoreApplication>
 #include <QTimer>
 
 #include "app/ComponentCenter/containers/popover.h"
@@ -168,9 +167,11 @@ void TitleViewController::windowEnterFullScreen() {
 void TitleViewController::windowExitFullScreen() {
   mIsFullScreen = false;
   updateUILayer();
-  QTimer::singleShot(kRestickDelay, this, [this] {
-    if (mIsStuck && !mIsFullScreen) setWindowLevel(this, kStatusWindowLevel);
-  });
+  QTimer::singleShot(kRestickDelay, this, &TitleViewController::stickAgain);
+}
+
+void TitleViewController::stickAgain() {
+  if (mIsStuck && !mIsFullScreen) setWindowLevel(this, kStatusWindowLevel);
 }
 
 void TitleViewController::setStuck(bool stuck) {
@@ -186,9 +187,6 @@ void TitleViewController::cancelStick() {
 void TitleViewController::closeWindow() {
   logAction(__func__);
   window()->close();
-  // No view of a closed window hears the pointer leave, and the cross would still show next time.
-  QEvent leave(QEvent::Leave);
-  QCoreApplication::sendEvent(closeButton, &leave);
 }
 
 void TitleViewController::zoomWindow() {

@@ -51,6 +51,8 @@ class TitleViewController : public TitleView, public MoreMenuDelegate {
   void hideDownload();
   void downloadDisable(bool disabled, const QString& tooltip = {});
   void cancelStick();
+  // A window that was closed or in full screen has forgotten its level.
+  void stickAgain();
   // Also closes the more menu.
   void hide();
   bool holdsPointer() const;

@@ -105,6 +105,7 @@ void PlayerWindowController::makeKeyAndOrderFront() {
   mFrontTimer.stop();
   mWindow->setWindowState(mWindow->windowState() & ~Qt::WindowMinimized);
   mWindow->show();
+  playerTitleViewController()->stickAgain();
   mWindow->raise();
   mWindow->activateWindow();
 }
