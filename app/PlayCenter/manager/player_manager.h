@@ -215,6 +215,7 @@ class PlayerManager : public QObject,
   void updateOnlinePlayInfo();
   void updateOnlinePlayInfoFinish();
   void loadEpisodeList();
+  void keepEpisodeList();
   void updateTitleBarDownloadBtnState();
   bool haveBarrage() const { return mPlayerModel.upsMediaInfo.type.contains("bullet"); }
   void showErrorPage(const OPError& error) { showPlayErrorView(error, mPlayerModel.encodevid()); }

@@ -86,7 +86,7 @@ void PlayerManager::playDidStop(const QString& from, const QVariantMap& userInfo
 void PlayerManager::playDidFail(const OPError& error) {
   if (mPlayer->state() == kStateInitial) {
     // A file has no play information, and keeps its title.
-    if (!mPlayer->isLocalPlay()) prasePlaylist(playInformation());
+    if (!mPlayer->isLocalPlay() && !prasePlaylist(playInformation())) keepEpisodeList();
     showErrorPage(error);
   }
   logPlay("=>PlayerManager error " + toString(mPlayerModel.playParam) +
@@ -212,6 +212,7 @@ void PlayerManager::updateOnlinePlayInfo() {
 
 void PlayerManager::loadEpisodeList() {
   const PlayerModel& model = mPlayerModel;
+  if (model.upsMediaInfo.encodeid.isEmpty()) return keepEpisodeList();
   const QVariant seq = model.videoListSeq(model.upsMediaInfo.encodeid);
   mPlayerMediaListVC->vid = model.upsMediaInfo.encodeid;
   if (!model.videoAlbumid().isEmpty()) {
@@ -227,6 +228,14 @@ void PlayerManager::loadEpisodeList() {
     mPlayerMediaListVC->loadSingleVideo();
     mControllerVC->loadSingleVideo();
   }
+}
+
+// A video without play information names no list, but the one before may hold it: the viewer goes
+// on to the next episode from there.
+void PlayerManager::keepEpisodeList() {
+  if (mPlayerMediaListVC->moveToVideo(mPlayer->vid())) return;
+  mPlayerMediaListVC->loadSingleVideo();
+  mControllerVC->loadSingleVideo();
 }
 
 void PlayerManager::updateOnlinePlayInfoFinish() {

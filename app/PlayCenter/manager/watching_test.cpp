@@ -175,6 +175,17 @@ TEST_F(Watching, AFailedStartKeepsThePositionAndItsRetryPlays) {
   EXPECT_TRUE(page->isHidden());
 }
 
+TEST_F(Watching, TheNextButtonLeadsPastAnEpisodeThatFailed) {
+  ASSERT_TRUE(open(episode(kShortShow, 1)));
+  ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
+  service.script("/ups/get.json", {.status = 503});
+  bar->nextBtnClick();
+  ASSERT_TRUE(eventually([&] { return page->errorView->isVisible(); }));
+  service.restore("/ups/get.json");
+  bar->nextBtnClick();
+  EXPECT_TRUE(plays(episode(kShortShow, 3)));
+}
+
 TEST_F(Watching, ALockedFilmPlaysAfterItsPasswordWhichNoLogHolds) {
   const auto log = std::make_shared<RollingFileLogger>(RollingFileLogger::Options{
       .folder = QString::fromStdString(FolderPath(ProductFolder::kLog))});

@@ -119,6 +119,10 @@ void PlayerMediaListViewController::loadSingleVideo() {
   reset();
 }
 
+bool PlayerMediaListViewController::moveToVideo(const QString& id) {
+  return moveToListed(mPlayerMeidaListModel.dataSourceType, id);
+}
+
 void PlayerMediaListViewController::reset() {
   ++mResets;
   mCurrentTab = 1;
@@ -129,7 +133,7 @@ void PlayerMediaListViewController::reset() {
   reloadRows();
 }
 
-bool PlayerMediaListViewController::moveToListed(const char* type, const QString& identifier) {
+bool PlayerMediaListViewController::moveToListed(const QString& type, const QString& identifier) {
   const int32_t index = mPlayerMeidaListModel.indexByVid(identifier);
   if (mPlayerMeidaListModel.dataSourceType != type || index < 0) return false;
   mCurrentIndex = index;
@@ -192,9 +196,10 @@ bool PlayerMediaListViewController::hasTab(int tab) const {
 void PlayerMediaListViewController::loadTabVideo(int tab) {
   if (tab > navVC->tabCountNumber()) return;
   reloadRows();
+  setLoading(!hasTab(tab));
   if (hasTab(tab)) return;
-  setLoading(true);
-  const auto done = [this] {
+  const auto done = [this, tab] {
+    if (tab != mCurrentTab) return;
     reloadRows();
     setLoading(false);
   };

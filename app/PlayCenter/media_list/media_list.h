@@ -35,6 +35,8 @@ class PlayerMediaListViewController : public MediaListView,
   // A download task, with the "filepath" that is playing.
   void loadDownloadVideos(const QVariantMap& task);
   void loadSingleVideo();
+  // Marks that video as the playing one. False when the list doesn't hold it.
+  bool moveToVideo(const QString& id);
   // Empties the list; answers that are on their way are dropped.
   void reset();
   void hideBtnClick() { hide(); }
@@ -67,7 +69,7 @@ class PlayerMediaListViewController : public MediaListView,
   using PageHandler = std::function<void(const QVariantMap& detail)>;
 
   void loadUI();
-  bool moveToListed(const char* type, const QString& identifier);
+  bool moveToListed(const QString& type, const QString& identifier);
   void requestPage(int page, PageHandler parsed, std::function<void()> failed = nullptr);
   void showFirstPage(int page);
   void showTitle(const QString& title);
