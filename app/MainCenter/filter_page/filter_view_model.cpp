@@ -55,7 +55,7 @@ void CMSFilterViewModel::fillBaseParams() {
       {"device", "mvmac"},
       {"guid", QString::fromStdString(SystemInfor::peerid())},
       {"os", QString::fromStdString(SystemInfor::osType())},
-      {"osVer", QString::fromStdString(SystemInfor::sysVersion())},
+      {"osVer", QString::fromStdString(SystemInfor::osVersion())},
       {"uid", UserManager::sharedInstance()->access_my_info.userid},
       {"ztdid", ZTDevice::ztdid()},
       {"ver", QString::fromStdString(SystemInfor::appVersion())},

@@ -7,6 +7,8 @@
 
 #include "app/PlayCenter/barrage_models/sdk_configs.h"
 #include "common/osal/service_settings.h"
+#include "sdk/kit/serial_queue.h"
+#include "service/interface.h"
 #include "service/local_service.h"
 #include "tests/support/temp_folder.h"
 
@@ -98,6 +100,134 @@ TEST_F(BarrageService, KeepsOnlyTheCommentsOfTheMinutesAskedFor) {
   EXPECT_EQ(groups[0].size() + groups[1].size(), 2 * MVUserBarrageInfo::size());
   EXPECT_EQ(groups[0].barragesOnSecond(0, BarrageType::User).value(0).contents, "b");
   EXPECT_EQ(groups[1].barragesOnSecond(59, BarrageType::User).value(0).contents, "c");
+}
+
+// What the request told beyond what all of them tell.
+QVariantMap askedOf(const service::HttpRequest& request) {
+  const QByteArray data = service::parseQuery(request.body, true)["data"].c_str();
+  const QByteArray msg = QJsonDocument::fromJson(data)["msg"].toString().toUtf8();
+  QVariantMap asked = QJsonDocument::fromJson(QByteArray::fromBase64(msg)).toVariant().toMap();
+  for (const char* common : {"sver", "cver", "ctype", "ctime", "guid", "vid"})
+    EXPECT_TRUE(asked.remove(common)) << common;
+  return asked;
+}
+
+template <class Request>
+Request onVideo(Request request) {
+  request.videoId = "v";
+  return request;
+}
+
+TEST_F(BarrageService, EveryOtherActionAsksForItsOwnAndReadsIt) {
+  QString heard;
+  const auto done = [&](const BarrageError& error) { heard = error ? error->text : "done"; };
+  auto live = onVideo(MVLiveBarrageSendRequest());
+  live.contents = "hi";
+  live.activityId = "a";
+  live.liveChannelId = 5;
+  auto record = onVideo(MVSystemBarrageRecordRequest(MVSystemBarrageRecordRequest::kClicked));
+  record.systemBarrageId = "s";
+  auto event = onVideo(MVBarrageStarEventsRequest());
+  event.activityId = "a";
+  auto starList = onVideo(MVStarBarrageListRequest());
+  starList.eventsInfo.eventsId = 8;
+  starList.eventsInfo.starInfo = {{"7", "Star", {}}};
+  auto like = onVideo(MVBarrageStarLikeRequest());
+  like.dmID = "d";
+  auto roles = onVideo(MVBarrageFetchUserRolesRequest());
+  roles.taskId = "3";
+
+  const struct {
+    const char* api;
+    std::function<void()> ask;
+    QVariantMap asked;
+    const char* answer;
+    const char* heard;
+  } cases[] = {
+      {"mopen.mirvo.danmu.sendinstantdm",
+       [&] { client.sendLiveDMInfo(live, done); },
+       {{"playat", 0},
+        {"content", "hi"},
+        {"phoneVerify", true},
+        {"type", 1},
+        {"rid", 5},
+        {"activityid", "a"}},
+       R"({"code": -102})",
+       "请登录后重试"},
+      {"mopen.mirvo.danmu.sysdmlist",
+       [&] {
+         client.requestSystemBarrages(
+             onVideo(MVSystemBarrageListRequest()),
+             [&](const auto& barrages, auto&) { heard = barrages.value(0).nickname; });
+       },
+       {},
+       R"({"code": 1, "data": {"results": [{"content": "c"}]}})",
+       "Mirvo弹幕"},
+      {"mopen.mirvo.danmu.sysdmclick",
+       [&] { client.recordSystemBarrageAction(record, done); },
+       {{"sysdmid", "s"}},
+       R"({"code": -1})",
+       "上报记录失败"},
+      {"mopen.mirvo.danmu.getactivityinfo",
+       [&] {
+         client.requestStarEventsInfo(
+             event, [&](const auto& info, auto&) { heard = info.value().starInfo[0].name; });
+       },
+       {{"activityid", "a"}},
+       R"({"code": 1, "data": {"id": 8, "members": [1, {"name": "Star"}]}})",
+       "Star"},
+      {"mopen.mirvo.danmu.getstarwordslist",
+       [&] {
+         client.requestStarBarrages(starList, [&](const auto& barrages, auto&) {
+           kit::postToMain([&heard, name = barrages.value(0).nickname] { heard = name; });
+         });
+       },
+       {{"activityid", 8}},
+       R"({"code": 1, "data": {"result": [{"content": "c", "uid": 7}]}})",
+       "Star"},
+      {"kgate.mirvo.danmu.starlike",
+       [&] { client.sendStarLike(like, done); },
+       {{"id", "d"}, {"real", false}},
+       R"({"code": 1})",
+       "done"},
+      {"mopen.mirvo.danmu.v2.cosplay",
+       [&] {
+         client.requestCosplayInfo(
+             onVideo(MVBarrageCosplayRequest()),
+             [&](const auto& info, auto&) { heard = info.value().cosplayRoleById(4)->name; });
+       },
+       {{"bid", "cosplay"}},
+       R"({"code": 1, "data": {"results": {"items": [{"id": 4, "name": "Role"}]}}})",
+       "Role"},
+      {"mopen.mirvo.danmu.fetchuserroles",
+       [&] {
+         client.requestUserRoles(roles, [&](const auto& response, auto&) {
+           heard = QString::number(response.fetchInterval + response.taskRolesDict[3].roles.size());
+         });
+       },
+       {{"bid", "cosplay"}, {"taskid", "3"}},
+       R"({"code": 1, "data": {"results": {"fetchInterval": 1500, "taskRoles":
+           [{"taskid": 3, "roles": [1]}, {"taskid": "3", "roles": [1, 2]}, {"taskid": 3}]}}})",
+       "3.5"},
+      {"mopen.mirvo.danmu.getdanmufile",
+       [&] {
+         client.requestOfflineDMFileConfigs(
+             onVideo(MVBarrageGetDanmuFileRequest()),
+             [&](const auto& file, auto&) { heard = file.value().fileUrl; });
+       },
+       {},
+       R"({"code": 1, "data": {"file": "f", "fileSize": "12"}})",
+       "f"}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.api);
+    heard.clear();
+    service.script(c.api, answering(c.answer));
+    c.ask();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !heard.isNull(); }, 60'000));
+    EXPECT_EQ(heard.toStdString(), c.heard);
+    ASSERT_EQ(service.requests(c.api).size(), 1u);
+    EXPECT_EQ(askedOf(service.requests(c.api)[0]), c.asked);
+  }
 }
 
 TEST(BarrageProfileResponse, TakesOnlySettingsWithinTheirLimits) {

@@ -35,7 +35,9 @@ struct SystemInfor {
   static std::string randomID();
   /// The system's name; "Linux" when it tells none.
   static std::string osType();
-  /// The system's version, such as "6.1.0".
+  /// Its version, such as "12"; "0.0.0" when it tells none.
+  static std::string osVersion();
+  /// The kernel's version, such as "6.1.0".
   static std::string sysVersion();
   /// Bytes on the volume of the working folder; nothing when it doesn't tell.
   static std::optional<uint64_t> fileSystemFreeSpace();

@@ -34,6 +34,17 @@ std::string MachineUuid() {
   return uuid;
 }
 
+// What the system tells of itself.
+std::optional<std::string> ReleaseField(std::string_view key) {
+  std::ifstream release("/etc/os-release");
+  for (std::string line; std::getline(release, line);) {
+    if (!line.starts_with(key)) continue;
+    std::erase(line, '"');
+    return line.substr(key.size());
+  }
+  return std::nullopt;
+}
+
 }  // namespace
 
 std::string SystemInfor::UUID() {
@@ -73,13 +84,6 @@ std::string SystemInfor::randomID() {
   return drawn;
 }
 
-std::string SystemInfor::osType() {
-  constexpr std::string_view kKey = "NAME=";
-  std::ifstream release("/etc/os-release");
-  for (std::string line; std::getline(release, line);) {
-    if (!line.starts_with(kKey)) continue;
-    std::erase(line, '"');
-    return line.substr(kKey.size());
-  }
-  return "Linux";
-}
+std::string SystemInfor::osType() { return ReleaseField("NAME=").value_or("Linux"); }
+
+std::string SystemInfor::osVersion() { return ReleaseField("VERSION_ID=").value_or("0.0.0"); }
