@@ -27,16 +27,17 @@ void measureScrolling() {
 
   std::vector<double> frames;
   for (int resting = 0; resting < kFramesAtRest;) {
+    QElapsedTimer clock;
+    clock.start();
     QEventLoop between;
     QTimer::singleShot(kFrameMs, &between, &QEventLoop::quit);
     between.exec();
     resting = position->value() == position->maximum() ? resting + 1 : 0;
     if (resting > 0) continue;
-    QElapsedTimer clock;
-    clock.start();
     position->setValue(position->value() + kStep);
     QApplication::processEvents();
-    frames.push_back(double(clock.nsecsElapsed()) / 1e6);
+    // With the delay by whatever ran between the frames.
+    frames.push_back(double(clock.nsecsElapsed()) / 1e6 - kFrameMs);
   }
   if (frames.empty()) qFatal("no results have come");
   std::ranges::sort(frames);

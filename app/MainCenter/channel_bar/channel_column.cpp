@@ -1,5 +1,8 @@
 #include "app/MainCenter/channel_bar/channel_column.h"
 
+#include <QScrollBar>
+#include <QTimer>
+
 #include "app/ComponentCenter/containers/scroll_view.h"
 #include "app/ComponentCenter/tabs/channel_buttons.h"
 #include "app/MainCenter/cms_items/page_look.h"
@@ -11,6 +14,7 @@ namespace {
 
 constexpr int kRowHeight = 38;
 constexpr int kNoRow = -1;
+constexpr std::chrono::milliseconds kScrollDelay{100};
 
 void setUpLook(CMSChannelButton* button) {
   const MVColorManager& colors = look::colors();
@@ -37,6 +41,11 @@ CMSChannelView::CMSChannelView(kit::RowsSource source, QWidget* parent)
   tableContainerView->setDocumentView(tableView);
   tableContainerView->outerScroller()->setKnobColor(look::colors().scrollerColor());
   (new kit::PinLayout(this))->pin(tableContainerView).fill();
+  // The first layout may have moved it.
+  QTimer::singleShot(kScrollDelay, this, [this] {
+    qInfo("scroo to point");
+    tableContainerView->verticalScrollBar()->setValue(0);
+  });
 }
 
 CMSChannelViewController::CMSChannelViewController(QWidget* parent)

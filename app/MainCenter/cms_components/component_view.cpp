@@ -9,6 +9,10 @@
 namespace {
 
 constexpr int kMostBesideFocus = 5;
+// In heights of the window.
+constexpr qreal kMakeWithin = 0.75;
+// So few that no frame of scrolling is late.
+constexpr int kMadeAtATime = 4;
 
 }  // namespace
 
@@ -28,19 +32,27 @@ void CMSComponentView::setComponentVM(const ComponentViewModel& model) {
   if (isBuilt) follow();
 }
 
-void CMSComponentView::loadItemViews(
-    const std::function<CMSItemView*(const ItemViewModel&, int)>& make) {
-  for (const ItemViewModel& item : mComponentVM->showingItemViewModels()) {
-    const int index = int(mItemViews.size());
-    prepareItem(*item, index);
-    mItemViews.append(make(item, index));
-    if (leavesEmpty(*item)) mItemViews.last()->hide();
-  }
+void CMSComponentView::loadItemViews(ItemViewMaker make) {
+  reserveItemViews(std::move(make));
+  for (int index = 0; index < mItemViews.size(); ++index) makeItemView(index);
   updateFrameWithCalculatedResult(mComponentVM->initialMatrix(), true);
+}
+
+void CMSComponentView::reserveItemViews(ItemViewMaker make) {
+  mMakeItemView = std::move(make);
+  mItemViews.resize(mComponentVM->showingItemViewModels().size());
+}
+
+CMSItemView* CMSComponentView::makeItemView(int index) {
+  const ItemViewModel item = mComponentVM->showingItemViewModels().value(index);
+  if (!item || leavesEmpty(*item)) return nullptr;
+  prepareItem(*item, index);
+  return mItemViews[index] = mMakeItemView(item, index);
 }
 
 void CMSComponentView::showItems(const ItemViewModels& items) {
   for (int index = 0; index < mItemViews.size(); ++index) {
+    if (!mItemViews[index]) continue;
     const ItemViewModel item = items.value(index);
     mItemViews[index]->setVisible(item && !leavesEmpty(*item));
     if (!item) continue;
@@ -58,6 +70,7 @@ void CMSComponentView::updateFrameWithCalculatedResult(const CMSComponentCalcula
                                                        bool ignoreVisibleRect) {
   if (!ignoreVisibleRect && !view::isVisible(this)) return;
   for (int index = 0; index < mItemViews.size(); ++index) {
+    if (!mItemViews[index]) continue;
     view::setFrameWithIntegral(mItemViews[index], frameOfItem(index, result));
     if (ignoreVisibleRect && isVisible()) mItemViews[index]->viewDidEndLiveResize();
   }
@@ -74,7 +87,7 @@ QRectF CMSComponentView::frameOfItem(int index, const CMSComponentCalculatedResu
 QList<CMSItemView*> CMSComponentView::visibleItemViews() const {
   QList<CMSItemView*> views = mItemViews;
   views.removeIf([](const QWidget* item) {
-    return item->size().isEmpty() || view::visibleRect(item) != item->rect();
+    return !item || item->size().isEmpty() || view::visibleRect(item) != item->rect();
   });
   return views;
 }
@@ -98,9 +111,44 @@ void CMSComponentView::reportNewItems() const {
 }
 
 void CMSTileComponentView::loadSubviews() {
-  loadItemViews([this](const ItemViewModel& item, int) {
+  reserveItemViews([this](const ItemViewModel& item, int) {
     return CMSItemView::initWithItemViewModel(item, this);
   });
+}
+
+void CMSTileComponentView::showItems(const ItemViewModels& items) {
+  CMSComponentView::showItems(items);
+  didPlaceItems();
+}
+
+// What can be seen is never missing.
+void CMSTileComponentView::didPlaceItems() {
+  makeItemViewsIn(view::visibleRect(this), int(allItemViews().size()));
+}
+
+void CMSTileComponentView::review(qreal distance) {
+  if (distance > kMakeWithin || !isVisible()) return;
+  didPlaceItems();
+  const int ahead = int(kMakeWithin * window()->height());
+  const QRect near = window()->rect().adjusted(0, -ahead, 0, ahead);
+  if (makeItemViewsIn(rect() & near.translated(-mapTo(window(), QPoint())), kMadeAtATime))
+    scheduleReview();
+}
+
+bool CMSTileComponentView::makeItemViewsIn(const QRect& part, int most) {
+  if (part.isEmpty()) return false;
+  const CMSComponentCalculatedResult result = builtFor().initialMatrix();
+  for (int index = 0; index < allItemViews().size() && most > 0; ++index) {
+    if (allItemViews()[index]) continue;
+    const QRectF frame = frameOfItem(index, result);
+    if (!frame.intersects(part)) continue;
+    CMSItemView* made = makeItemView(index);
+    if (!made) continue;
+    view::setFrameWithIntegral(made, frame);
+    made->show();
+    --most;
+  }
+  return most == 0;
 }
 
 void CMSPictureComponentView::loadSubviews() {

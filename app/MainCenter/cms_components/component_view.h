@@ -3,6 +3,7 @@
 #include <QSet>
 #include <QWidget>
 
+#include "app/MainCenter/cms_items/near_window_view.h"
 #include "app/MainCenter/cms_view_models/component_view_model.h"
 
 class CMSItemView;
@@ -31,6 +32,7 @@ class CMSComponentView : public QWidget {
   void updateFrameWithCalculatedResult(const CMSComponentCalculatedResult& result,
                                        bool ignoreVisibleRect);
 
+  // By their place; null for one that is yet to be made.
   const QList<CMSItemView*>& allItemViews() const { return mItemViews; }
   // Those of which all can be seen.
   QList<CMSItemView*> visibleItemViews() const;
@@ -47,8 +49,13 @@ class CMSComponentView : public QWidget {
   virtual QRectF frameOfItem(int index, const CMSComponentCalculatedResult& result) const;
   virtual void didPlaceItems() {}
 
+  using ItemViewMaker = std::function<CMSItemView*(const ItemViewModel&, int index)>;
   // Makes a view for each item that is shown now, and places them.
-  void loadItemViews(const std::function<CMSItemView*(const ItemViewModel&, int index)>& make);
+  void loadItemViews(ItemViewMaker make);
+  // The same, but leaves the making to makeItemView().
+  void reserveItemViews(ItemViewMaker make);
+  // Null, and nothing is made, where no item is shown.
+  CMSItemView* makeItemView(int index);
   // For items that appear without scrolling.
   void reportNewItems() const;
 
@@ -59,16 +66,24 @@ class CMSComponentView : public QWidget {
   ComponentViewModel mComponentVM;
   QMetaObject::Connection mBinding;
   QList<CMSItemView*> mItemViews;
+  ItemViewMaker mMakeItemView;
 };
 
-// Rows of posters.
-class CMSTileComponentView : public CMSComponentView {
+// Rows of posters. There may be thousands, so each gets its view only when it comes near the
+// window.
+class CMSTileComponentView : public CMSComponentView, private NearWindowView {
  public:
-  using CMSComponentView::CMSComponentView;
+  explicit CMSTileComponentView(QWidget* parent) : CMSComponentView(parent), NearWindowView(this) {}
 
  private:
   void loadSubviews() override;
+  void showItems(const ItemViewModels& items) override;
   bool leavesEmpty(const CMSItemViewModel& item) const override { return item.isPlaceHolder; }
+  void didPlaceItems() override;
+  void paintEvent(QPaintEvent*) override { scheduleReview(); }
+  void review(qreal distance) override;
+  // Returns whether it has made that many; then others may be waiting.
+  bool makeItemViewsIn(const QRect& part, int most);
 };
 
 // Rows of plain or round pictures.

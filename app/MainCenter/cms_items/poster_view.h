@@ -3,13 +3,13 @@
 #include <QUrl>
 
 #include "app/ComponentCenter/containers/hover_image_view.h"
+#include "app/MainCenter/cms_items/near_window_view.h"
 
 // A picture of a page that may hold a thousand. It is fetched when the view comes near the visible
 // part of its window, kept in just the view's size, and let go when the view is far away again.
-class PosterView : public MVHoverImageView {
+class PosterView : public MVHoverImageView, private NearWindowView {
  public:
   explicit PosterView(QWidget* parent = nullptr);
-  ~PosterView() override;
 
   void setPicture(const QUrl& url, const QString& placeholderName);
 
@@ -17,9 +17,7 @@ class PosterView : public MVHoverImageView {
   void paintEvent(QPaintEvent* event) override;
 
  private:
-  // Whatever brings a poster near paints some poster; all of them then look where they are.
-  static void scheduleReview();
-  void review(qreal distance);
+  void review(qreal distance) override;
   void dropPicture();
 
   QUrl mUrl;

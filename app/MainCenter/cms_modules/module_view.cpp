@@ -67,10 +67,11 @@ void CMSModuleView::stackComponents(bool ignoreVisibleRect) {
     const CMSComponentViewModel& model = view->builtFor();
     const qreal height = model.componentViewHeight();
     mContainerPins->pin(view).left().right().top(top).height(int(height));
-    view->updateFrameWithCalculatedResult(model.initialMatrix(), ignoreVisibleRect);
     top = int(top + height + model.verticalSpacing());
   }
   mContainerPins->activate();
+  for (CMSComponentView* view : std::as_const(componentViews))
+    view->updateFrameWithCalculatedResult(view->builtFor().initialMatrix(), ignoreVisibleRect);
 }
 
 void CMSModuleView::hideTitleBar() {

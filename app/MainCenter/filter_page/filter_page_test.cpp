@@ -19,6 +19,7 @@ using namespace std::chrono_literals;
 
 constexpr char kAction[] = "mirvo.content.shows.by_category.mininuv.new";
 constexpr int kFails = -1;
+constexpr int kStep = 200;
 
 std::string pageOf(int first, int count, int total) {
   QVariantMap items;
@@ -52,16 +53,16 @@ class FilterPage : public testing::Test {
     page.show();
   }
 
-  // Those that lie wholly within their component, from the top.
+  // Those that lie wholly within their component, line by line.
   QStringList titles() const {
-    QStringList shown;
+    QMap<std::tuple<int, int, int>, QString> shown;
     for (int row = 0; QWidget* module = list().tableView->rowView(row); ++row) {
       for (const CMSItemView* item : widgetsIn<CMSItemView>(module)) {
         if (item->isVisible() && item->parentWidget()->rect().contains(item->geometry()))
-          shown << item->itemViewModel()->title;
+          shown[{row, item->y(), item->x()}] = item->itemViewModel()->title;
       }
     }
-    return shown;
+    return shown.values();
   }
 
   template <class View>
@@ -117,8 +118,9 @@ TEST_F(FilterPage, ListsEveryResultOnceAndInOrder) {
     for (int i = 0; i < c.total; ++i) expected << QString::number(i);
     page.reloadWith(tab("全部"), "电影");
     EXPECT_TRUE(support::runUntil([&] {
+      // Again and again from the top, as items are made only when they come near.
       QScrollBar* position = list().scrollView->verticalScrollBar();
-      position->setValue(position->maximum() - (position->value() == position->maximum()));
+      position->setValue(position->value() < position->maximum() ? position->value() + kStep : 0);
       return c.total > 0 ? titles().size() >= c.total
                          : page.filterResultView->noResultTextField->isVisible();
     }));
