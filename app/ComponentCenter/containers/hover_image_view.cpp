@@ -31,9 +31,14 @@ void MVHoverImageView::setImage(const QPixmap& image) {
 
 void MVHoverImageView::showFrame(const QPixmap& frame) {
   mImage = frame;
+  changeLook();
+}
+
+void MVHoverImageView::changeLook() {
+  dropLook();
   // Spares painting what lies behind.
   setAttribute(Qt::WA_OpaquePaintEvent,
-               !frame.isNull() && !frame.hasAlphaChannel() && mLocalLayer.cornerRadius == 0);
+               !mImage.isNull() && !mImage.hasAlphaChannel() && mLocalLayer.cornerRadius == 0);
   update();
 }
 
@@ -57,7 +62,7 @@ void MVHoverImageView::obx_setResizedImageWithURL(const QUrl& url, const QPixmap
 
 void MVHoverImageView::setCornerRadius(qreal radius) {
   mLocalLayer.cornerRadius = radius;
-  showFrame(mImage);
+  changeLook();
 }
 
 void MVHoverImageView::setChangedCursor(bool changed) {
@@ -75,6 +80,7 @@ void MVHoverImageView::enterEvent(QEnterEvent* event) {
 void MVHoverImageView::leaveEvent(QEvent*) { mouseExited(); }
 
 void MVHoverImageView::resizeEvent(QResizeEvent*) {
+  changeLook();
   if (underMouse()) {
     mouseEntered();
   } else {
@@ -106,7 +112,7 @@ void MVHoverImageView::magnify(bool magnified) {
 
 void MVHoverImageView::setScale(qreal scale) {
   mScale = scale;
-  update();
+  changeLook();
 }
 
 // Taking the press is what brings the release here.
@@ -119,7 +125,20 @@ void MVHoverImageView::mouseReleaseEvent(QMouseEvent* event) {
   if (const auto block = clickBlock) block();  // a copy, as it may replace itself
 }
 
+// Scrolling paints a view strip by strip, so each time must cost only a copy.
 void MVHoverImageView::paintEvent(QPaintEvent*) {
-  QPainter painter(this);
+  if (mImage.isNull()) return;
+  if (mLook.devicePixelRatio() != devicePixelRatioF()) dropLook();
+  if (mLook.isNull()) mLook = drawLook();
+  QPainter(this).drawPixmap(0, 0, mLook);
+}
+
+QPixmap MVHoverImageView::drawLook() const {
+  QPixmap look(size() * devicePixelRatioF());
+  look.setDevicePixelRatio(devicePixelRatioF());
+  // Without an alpha channel the copy needs no blending.
+  look.fill(testAttribute(Qt::WA_OpaquePaintEvent) ? Qt::black : Qt::transparent);
+  QPainter painter(&look);
   drawImage(painter, mImage, mLocalLayer.outline(rect()), ContentGravity::ResizeAspectFill, mScale);
+  return look;
 }

@@ -63,14 +63,20 @@ class MVHoverImageView : public QWidget {
   void mouseReleaseEvent(QMouseEvent* event) override;
   void paintEvent(QPaintEvent* event) override;
 
+  // Frees what the next painting makes again.
+  void dropLook() { mLook = {}; }
+
  private:
   void showFrame(const QPixmap& frame);
+  void changeLook();
+  QPixmap drawLook() const;
   void mouseEntered();
   void mouseExited();
   void magnify(bool magnified);
   void setScale(qreal scale);
 
   QPixmap mImage;
+  QPixmap mLook;  // the image as it is painted; null until then
   kit::Layer mLocalLayer;
   std::unique_ptr<QObject> mLoad;  // the answer comes only while it lives
   std::unique_ptr<GifAnimation> mGif;

@@ -42,6 +42,7 @@ void PosterView::paintEvent(QPaintEvent* event) {
 }
 
 void PosterView::review(qreal distance) {
+  if (distance > 0) dropLook();
   if (distance > kKeepWithin && mRequestedPixels.isValid()) return dropPicture();
   const QSize pixels = size() * devicePixelRatioF();
   if (distance > kFetchWithin || !isVisible() || pixels.isEmpty() ||
