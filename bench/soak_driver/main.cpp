@@ -1,4 +1,4 @@
-// soak_driver MINUTES SEED, on an empty display. bench/soak tells what it does.
+// soak_driver MINUTES SEED [ERRAND], on an empty display. bench/soak tells what it does.
 
 #include <algorithm>
 #include <cmath>
@@ -6,6 +6,7 @@
 #include <fstream>
 #include <iostream>
 #include <span>
+#include <sstream>
 #include <thread>
 
 #include "bench/soak_driver/rough_user.h"
@@ -28,6 +29,14 @@ constexpr double kAllowedGrowth = 1.25;  // from the third quarter of the run to
 
 std::string procFile(pid_t process, const char* name) {
   return ReadWholeFile("/proc/" + std::to_string(process) + "/" + name).value_or("");
+}
+
+// How long the main thread has been ready to run while others had the processors.
+std::chrono::nanoseconds waitForProcessors(pid_t process) {
+  std::istringstream figures(procFile(process, "schedstat"));
+  int64_t ran = 0, waited = 0;
+  figures >> ran >> waited;
+  return std::chrono::nanoseconds(waited);
 }
 
 void slowService(Stage& stage) {
@@ -79,7 +88,8 @@ bool levelsOff(std::span<const Use> uses, double Use::*figure) {
 
 class Soak {
  public:
-  Soak(Stage& stage, unsigned seed) : mStage(stage), mUser(stage, seed) {}
+  Soak(Stage& stage, unsigned seed, const std::string& onlyErrand)
+      : mStage(stage), mUser(stage, seed, onlyErrand), mIsCalm(!onlyErrand.empty()) {}
 
   // Throws when the client crashes or hangs.
   bool run(std::chrono::minutes length) {
@@ -88,7 +98,7 @@ class Soak {
       throw std::runtime_error("no window opens");
     }
     for (int phase = 0; phase < length / kPhase; ++phase) {
-      const auto& [name, begin] = kPhases[phase % std::size(kPhases)];
+      const auto& [name, begin] = kPhases[mIsCalm ? 0 : phase % std::size(kPhases)];
       mJournal << name << std::endl;
       begin(mStage);
       for (const auto end = Clock::now() + kPhase; Clock::now() < end;) step();
@@ -100,7 +110,9 @@ class Soak {
     const bool isLevel = levelsOff(mUses, &Use::threads) && levelsOff(mUses, &Use::descriptors) &&
                          levelsOff(mUses, &Use::megabytes);
     std::cout << mActions << " actions; the main thread stood " << mStands << " times; "
-              << (isLevel ? "no growth seen" : "something keeps growing") << std::endl;
+              << (isLevel ? "no growth seen" : "something keeps growing") << '\n'
+              << "errands that came to their end:\n"
+              << mUser.describeErrands() << std::flush;
     kill(mStage.client().pid(), SIGTERM);
     checkEnd();
     return isLevel && mStands == 0;
@@ -123,14 +135,18 @@ class Soak {
   void watchMainThread(const std::string& action) {
     const auto shown = mStage.screen().windows();
     if (shown.empty()) return;
+    const pid_t client = mStage.client().pid();
+    const auto waitBefore = waitForProcessors(client);
     const auto took = mStage.screen().ping(shown[0], kHang);
     if (!took && mStage.screen().frame(shown[0]).width > 0) {
       throw std::runtime_error("the main thread hangs after " + action);
     }
     if (took <= kLongestStand) return;
-    ++mStands;
-    std::cout << "the main thread stood for " << took->count() << " ms after " << action
-              << std::endl;
+    const auto stood =
+        *took - round<std::chrono::milliseconds>(waitForProcessors(client) - waitBefore);
+    if (stood > kLongestStand) ++mStands;
+    std::cout << "the main thread stood for " << stood.count() << " ms, and waited for the "
+              << "machine for " << (*took - stood).count() << " ms, after " << action << std::endl;
   }
 
   void checkEnd() {
@@ -141,6 +157,7 @@ class Soak {
 
   Stage& mStage;
   soak::RoughUser mUser;
+  const bool mIsCalm;  // The service and mxget are left alone.
   std::ofstream mJournal{"soak_actions.log"};
   std::vector<Use> mUses;  // one for each phase
   int mActions = 0;
@@ -150,17 +167,18 @@ class Soak {
 }  // namespace
 
 int main(int argc, char** argv) {
-  const auto minutes = argc == 3 ? ParseInteger(argv[1]) : std::nullopt;
-  const auto seed = argc == 3 ? ParseInteger(argv[2]) : std::nullopt;
+  const auto minutes = argc >= 3 ? ParseInteger(argv[1]) : std::nullopt;
+  const auto seed = argc >= 3 ? ParseInteger(argv[2]) : std::nullopt;
   if (!minutes || !seed) {
-    std::cerr << "soak_driver MINUTES SEED\n";
+    std::cerr << "soak_driver MINUTES SEED [ERRAND]\n";
     return 2;
   }
   std::cout << "seed " << *seed << "; the actions go to " << fs::absolute("soak_actions.log")
             << std::endl;
   Stage stage;
   try {
-    return Soak(stage, static_cast<unsigned>(*seed)).run(std::chrono::minutes(*minutes)) ? 0 : 1;
+    Soak soak(stage, static_cast<unsigned>(*seed), argc > 3 ? argv[3] : "");
+    return soak.run(std::chrono::minutes(*minutes)) ? 0 : 1;
   } catch (const std::exception& error) {
     std::cout << "FAILED: " << error.what() << std::endl;
     stage.describeFailure("soak_failure.png");

@@ -1,6 +1,10 @@
 #include "bench/soak_driver/rough_user.h"
 
+#include <algorithm>
+#include <thread>
+
 #include "tests/desktop/clock_film.h"
+#include "tests/desktop/places.h"
 #include "tests/support/wait_until.h"
 
 namespace soak {
@@ -16,7 +20,27 @@ constexpr const char* kWords[] = {"Journey", "Ann", service::samples::kPassword,
 constexpr const char* kVideos[] = {service::samples::kFilm, service::samples::kPaidFilm,
                                    service::samples::kLockedFilm, "sampleSeries9e1", "unknown"};
 
+constexpr const char* kOtherWindows[] = {desktop::main_window::kTitle,
+                                         desktop::Stage::kShow,
+                                         desktop::sign_in_window::kTitle,
+                                         desktop::download_window::kTitle,
+                                         "选择",
+                                         "打开网址",
+                                         "联系我们"};
+constexpr int kActionsPerErrand = 8;
+constexpr int kMostTries = 30;
+constexpr int kOneInDistracts = 8;
+constexpr std::chrono::milliseconds kBeforeAClick{150};  // lets what follows the pointer open
+
 }  // namespace
+
+RoughUser::RoughUser(desktop::Stage& stage, unsigned seed, const std::string& onlyErrand)
+    : mStage(stage), mRandom(seed) {
+  if (onlyErrand.empty()) return;
+  const auto found = std::ranges::find(errands(), onlyErrand, &Errand::name);
+  if (found == errands().end()) throw std::runtime_error("there is no errand " + onlyErrand);
+  mOnlyErrand = &*found;
+}
 
 std::string RoughUser::act() {
   static constexpr struct {
@@ -34,11 +58,81 @@ std::string RoughUser::act() {
   mWindow = chooser.value_or(shown.back());
   const std::string where = "\"" + mScreen.title(mWindow) + "\": ";
   if (chooser) return where + close();
+  if (!mErrand && mOnlyErrand) begin(*mOnlyErrand);
+  if (!mErrand && upTo(kActionsPerErrand) == 0) begin(oneOf(errands()));
+  if (mErrand && (mOnlyErrand || upTo(kOneInDistracts) != 0)) return goOnWithErrand();
 
   int draw = upTo(100);
   const auto* chosen = kActions;
   while ((draw -= chosen->percent) >= 0) ++chosen;
   return where + (this->*chosen->action)();
+}
+
+void RoughUser::begin(const Errand& errand) {
+  mErrand = &errand;
+  mNextStep = 0;
+  mTries = 0;
+  ++mRuns[mErrand->name].begun;
+  if (!findWindow(mErrand->steps[0].window)) openAddress();
+}
+
+// A step waits for its window by being tried again with the next actions.
+std::string RoughUser::goOnWithErrand() {
+  const Errand& errand = *mErrand;
+  const std::string name = errand.name + ", step " + to_string(mNextStep + 1);
+  const auto found = findWindow(errand.steps[mNextStep].window);
+  if (!found) {
+    if (++mTries == kMostTries) mErrand = nullptr;
+    return name + ": the window is missing";
+  }
+  mWindow = *found;
+  takeStep(errand.steps[mNextStep]);
+  mTries = 0;
+  if (++mNextStep == errand.steps.size()) {
+    ++mRuns[errand.name].finished;
+    mErrand = nullptr;
+  }
+  return name;
+}
+
+void RoughUser::takeStep(const Step& step) {
+  if (mNextStep == 0) {
+    mScreen.activate(mWindow);
+    if (step.window == desktop::main_window::kTitle) {
+      mScreen.place(mWindow, desktop::main_window::kFrame);
+    } else {
+      mScreen.place(mWindow, desktop::play_window::kFrame);
+    }
+  }
+  if (step.way == Step::kClose) return mScreen.close(mWindow);
+  mScreen.point(mWindow,
+                {step.where.x + upTo(step.where.width), step.where.y + upTo(step.where.height)});
+  std::this_thread::sleep_for(kBeforeAClick);
+  if (step.way == Step::kClick) mScreen.click();
+  if (step.text.empty()) return;
+  mScreen.type(step.text);
+  mScreen.press("Return");
+}
+
+std::optional<desktop::WindowId> RoughUser::findWindow(const std::string& title) const {
+  if (title != kAnyPlayWindow) return mScreen.find(title);
+  const auto plays = [this](desktop::WindowId window) {
+    const std::string shown = mScreen.title(window);
+    return !shown.empty() && std::ranges::none_of(kOtherWindows, [&](const char* other) {
+      return shown.find(other) != shown.npos;
+    });
+  };
+  const auto windows = mScreen.windows();
+  const auto found = std::ranges::find_if(windows, plays);
+  return found == windows.end() ? std::nullopt : std::optional(*found);
+}
+
+std::string RoughUser::describeErrands() const {
+  std::string all;
+  for (const auto& [name, runs] : mRuns) {
+    all += "  " + name + ": " + to_string(runs.finished) + " of " + to_string(runs.begun) + "\n";
+  }
+  return all;
 }
 
 std::string RoughUser::pointSomewhere() {

@@ -1,28 +1,44 @@
 #pragma once
 
+#include <map>
+#include <optional>
 #include <random>
 #include <string>
 
+#include "bench/soak_driver/errands.h"
 #include "tests/desktop/stage.h"
 
 namespace soak {
 
-// Uses the client at random. It stays out of the file choosers, which reach the machine's files.
+// Uses the client at random, and now and then runs an errand, which it may leave for something
+// else. It stays out of the file choosers, which reach the machine's files.
 class RoughUser {
  public:
-  RoughUser(desktop::Stage& stage, unsigned seed) : mStage(stage), mRandom(seed) {}
+  // With the name of an errand, that is all it does.
+  RoughUser(desktop::Stage& stage, unsigned seed, const std::string& onlyErrand = {});
 
   // Does one thing, and tells what.
   std::string act();
+  // How often each errand was run, and how often to its end.
+  std::string describeErrands() const;
 
  private:
+  struct Runs {
+    int begun = 0, finished = 0;
+  };
+
   int upTo(int limit) { return static_cast<int>(mRandom() % std::max(limit, 1)); }
   template <typename Items>
-  auto oneOf(const Items& items) {
+  const auto& oneOf(const Items& items) {
     return items[upTo(static_cast<int>(std::size(items)))];
   }
   // Mostly near the upper and lower edge, where the controls are.
   std::string pointSomewhere();
+
+  void begin(const Errand& errand);
+  std::string goOnWithErrand();
+  void takeStep(const Step& step);
+  std::optional<desktop::WindowId> findWindow(const std::string& title) const;
 
   std::string click();
   std::string doubleClick();
@@ -40,7 +56,13 @@ class RoughUser {
   desktop::Stage& mStage;
   const desktop::Screen& mScreen = mStage.screen();
   std::mt19937 mRandom;
+  const Errand* mOnlyErrand = nullptr;
   desktop::WindowId mWindow = 0;
+
+  const Errand* mErrand = nullptr;  // the one under way
+  size_t mNextStep = 0;
+  int mTries = 0;  // of that step
+  std::map<std::string, Runs> mRuns;
 };
 
 }  // namespace soak

@@ -6,9 +6,9 @@
 
 #include "common/osal/product_folders.h"
 #include "common/osal/whole_file.h"
+#include "tests/desktop/places.h"
 #include "tests/support/shell.h"
 #include "tests/support/wait_until.h"
-#include "tests/tour/places.h"
 
 namespace tour {
 namespace {
@@ -17,9 +17,13 @@ namespace fs = std::filesystem;
 using desktop::Colour;
 using desktop::isClockGround;
 using desktop::kClockFilmSeconds;
+namespace main_window = desktop::main_window;
+namespace play_window = desktop::play_window;
+namespace sign_in_window = desktop::sign_in_window;
+namespace download_window = desktop::download_window;
+namespace downloaded_show_window = desktop::downloaded_show_window;
 using Clock = std::chrono::steady_clock;
 
-constexpr char kMainWindow[] = "Mirvo";
 constexpr char kViewerName[] = "Ann";
 constexpr int kLocalFilm = 3;
 constexpr double kSlackSeconds = 5;  // key frames, and the width of a pixel on the progress bar
@@ -118,7 +122,7 @@ void Tour::addComments() {
 void Tour::browse() {
   using namespace main_window;
   mStage.startClient();
-  mViewer.turnTo(kMainWindow);
+  mViewer.turnTo(main_window::kTitle);
   mViewer.await("the home page has posters", [&] { return showsPosters(mViewer, kHomePosters); });
 
   // The viewer's own channel comes with the online list, and moves the others down.
@@ -160,7 +164,7 @@ void Tour::switchQualityAndLanguage() {
 }
 
 void Tour::searchAndWatch() {
-  mViewer.turnTo(kMainWindow);
+  mViewer.turnTo(main_window::kTitle);
   mViewer.click(main_window::kSearchField);
   mViewer.enter(mStage.kShow);
   mViewer.await("the search finds the show",
@@ -196,15 +200,15 @@ void Tour::searchAndWatch() {
 }
 
 void Tour::signIn() {
-  mViewer.turnTo(kMainWindow);
+  mViewer.turnTo(main_window::kTitle);
   mViewer.click(main_window::kSignIn);
-  mViewer.turnTo("登录");
+  mViewer.turnTo(sign_in_window::kTitle);
   mViewer.await("the form is shown",
                 [&] { return shows(mViewer, sign_in_window::kButton, isButtonBlue); });
   mViewer.click(sign_in_window::kName);
   mViewer.enter(kViewerName);
   mViewer.awaitClosing();
-  mViewer.turnTo(kMainWindow);
+  mViewer.turnTo(main_window::kTitle);
   mViewer.await("the viewer's picture is shown",
                 [&] { return shows(mViewer, main_window::kAvatar, isColourful); });
   mAccount = mStage.service().viewers().signIn(kViewerName);
@@ -237,7 +241,7 @@ void Tour::signInAndComment() {
 void Tour::downloadAndWatchOffline() {
   using namespace download_window;
   mViewer.click(play_window::kDownload);
-  mViewer.turnTo("下载");
+  mViewer.turnTo(download_window::kTitle);
   mViewer.insist(
       "the first episode is chosen", [&] { mViewer.click(kFirstEpisode.centre()); },
       [&] { return shows(mViewer, kFirstEpisode, isButtonBlue); });
@@ -255,7 +259,7 @@ void Tour::downloadAndWatchOffline() {
            std::abs(static_cast<double>(plays[0].milliseconds) / 1000 - mStoppedAt) < kSlackSeconds;
   });
 
-  mViewer.turnTo(kMainWindow);
+  mViewer.turnTo(main_window::kTitle);
   mViewer.click(main_window::kDownloads);
   mViewer.await("the download is listed with its picture",
                 [&] { return shows(mViewer, main_window::kFirstDownload, isClockGround); });
@@ -286,7 +290,7 @@ void Tour::restartAndResume() {
   quit();
   mStage.startService();
   mStage.startClient();
-  mViewer.turnTo(kMainWindow);
+  mViewer.turnTo(main_window::kTitle);
   mViewer.await("the viewer is still signed in",
                 [&] { return shows(mViewer, main_window::kAvatar, isColourful); });
 

@@ -3,16 +3,17 @@
 #include "tests/desktop/picture.h"
 
 // Where things are in the windows, at the sizes in which they open.
-namespace tour {
-
-using desktop::Area;
-using desktop::Point;
+namespace desktop {
 
 namespace main_window {
+constexpr char kTitle[] = "Mirvo";
+constexpr Area kFrame{100, 60, 1256, 785};  // on the screen
+constexpr Area kChannels{20, 110, 60, 500};
 constexpr Point kSearchField{700, 30};
 constexpr Point kDownloads{1018, 31};
 constexpr Point kHistory{1062, 31};
 constexpr Point kSignIn{1185, 31};
+constexpr Point kSignOut{1215, 200};
 constexpr Area kAvatar{1142, 23, 16, 16};
 constexpr Point kFilmChannel{45, 194};
 constexpr Point kAllFilms{272, 86};
@@ -32,6 +33,7 @@ constexpr Area kFirstDownload{160, 140, 190, 60};
 }  // namespace main_window
 
 namespace play_window {
+constexpr Area kFrame{200, 120, 960, 540};
 constexpr Point kDownload{788, 20};
 constexpr Point kCast{878, 20};
 constexpr Point kNextEpisode{56, 520};
@@ -54,11 +56,13 @@ constexpr Point kAddSubtitles{906, 390};
 }  // namespace play_window
 
 namespace sign_in_window {
+constexpr char kTitle[] = "登录";
 constexpr Area kButton{230, 320, 60, 20};
 constexpr Point kName{345, 244};
 }  // namespace sign_in_window
 
 namespace download_window {
+constexpr char kTitle[] = "下载";
 constexpr Area kFirstEpisode{24, 54, 10, 30};
 constexpr Point kStart{488, 324};
 }  // namespace download_window
@@ -67,4 +71,4 @@ namespace downloaded_show_window {
 constexpr Area kFirstEpisode{40, 30, 190, 60};
 }
 
-}  // namespace tour
+}  // namespace desktop

@@ -1,0 +1,61 @@
+#include "bench/soak_driver/errands.h"
+
+#include "tests/desktop/places.h"
+#include "tests/desktop/stage.h"
+
+namespace soak {
+namespace {
+
+using desktop::Area;
+using desktop::Point;
+
+constexpr Area at(Point point) { return {point.x, point.y, 1, 1}; }
+
+Step inMain(Area where, const std::string& text = {}, Step::Way way = Step::kClick) {
+  return {desktop::main_window::kTitle, where, text, way};
+}
+Step inMain(Point point, const std::string& text = {}) { return inMain(at(point), text); }
+Step inPlay(Point point, const std::string& text = {}) { return {kAnyPlayWindow, at(point), text}; }
+
+}  // namespace
+
+const std::vector<Errand>& errands() {
+  using namespace desktop::main_window;
+  namespace play = desktop::play_window;
+  namespace sign_in = desktop::sign_in_window;
+  namespace download = desktop::download_window;
+  static const std::vector<Errand> all = {
+      {"visit a channel", {inMain(kChannels)}},
+      {"filter films",
+       {inMain(kFilmChannel), inMain(kAllFilms), inMain(kFilterRows), inMain(kFilterPosters[0])}},
+      {"watch a film for a moment",
+       {inMain(kFilmChannel),
+        inMain(kChannelPosters[0]),
+        {kAnyPlayWindow, play::kProgressBar},
+        {kAnyPlayWindow, {}, {}, Step::kClose}}},
+      {"search", {inMain(kSearchField, desktop::Stage::kShow), inMain(kFirstSearchHit)}},
+      {"resume from the history",
+       {inMain(at(kEmptyCorner), {}, Step::kPoint), inMain(at(kHistory), {}, Step::kPoint),
+        inMain(kFirstInHistory)}},
+      {"play a download",
+       {inMain(kDownloads),
+        inMain(kFirstDownload),
+        {desktop::Stage::kShow, desktop::downloaded_show_window::kFirstEpisode}}},
+      {"sign in", {inMain(kSignIn), {sign_in::kTitle, at(sign_in::kName), "Ann"}}},
+      {"sign out", {inMain(at(kSignIn), {}, Step::kPoint), inMain(kSignOut)}},
+      {"download",
+       {inPlay(play::kDownload),
+        {download::kTitle, download::kFirstEpisode},
+        {download::kTitle, at(download::kStart)}}},
+      {"cast", {inPlay(play::kCast), inPlay(play::kFirstRenderer)}},
+      {"leave the cast", {inPlay(play::kLeaveCast)}},
+      {"comment", {inPlay(play::kComments), inPlay(play::kWriteComment, "What a view")}},
+      {"change the quality", {inPlay(play::kQuality), inPlay(play::kBestQuality)}},
+      {"change the language", {inPlay(play::kLanguage), inPlay(play::kSecondLanguage)}},
+      {"seek", {{kAnyPlayWindow, play::kProgressBar}}},
+      {"go to the next episode", {inPlay(play::kNextEpisode)}},
+  };
+  return all;
+}
+
+}  // namespace soak
