@@ -53,6 +53,7 @@ const std::vector<Errand>& errands() {
       {"change the quality", {inPlay(play::kQuality), inPlay(play::kBestQuality)}},
       {"change the language", {inPlay(play::kLanguage), inPlay(play::kSecondLanguage)}},
       {"seek", {{kAnyPlayWindow, play::kProgressBar}}},
+      {"watch in full screen", {inPlay(play::kFullScreen), {kAnyPlayWindow, play::kLandscape}}},
       {"go to the next episode", {inPlay(play::kNextEpisode)}},
   };
   return all;

@@ -25,7 +25,7 @@ constexpr auto kBetweenActions = 120ms;
 constexpr auto kLongestStand = 1s;
 constexpr auto kHang = 60s;
 constexpr auto kPhase = 15s;
-constexpr double kAllowedGrowth = 1.25;  // from the third quarter of the run to the last
+constexpr double kAllowedGrowth = 1.1;  // from the third quarter of the run to the last
 
 std::string procFile(pid_t process, const char* name) {
   return ReadWholeFile("/proc/" + std::to_string(process) + "/" + name).value_or("");
@@ -80,10 +80,12 @@ Use useOf(pid_t process) {
 bool levelsOff(std::span<const Use> uses, double Use::*figure) {
   const size_t quarter = uses.size() / 4;
   if (quarter < std::size(kPhases)) return true;  // too short to tell
-  const auto peak = [&](std::span<const Use> part) {
-    return std::ranges::max(part, {}, figure).*figure;
+  const auto sum = [&](std::span<const Use> part) {
+    double all = 0;
+    for (const Use& use : part) all += use.*figure;
+    return all;
   };
-  return peak(uses.last(quarter)) <= kAllowedGrowth * peak(uses.last(2 * quarter).first(quarter));
+  return sum(uses.last(quarter)) <= kAllowedGrowth * sum(uses.last(2 * quarter).first(quarter));
 }
 
 class Soak {

@@ -20,6 +20,7 @@ constexpr const char* kWords[] = {"Journey", "Ann", service::samples::kPassword,
 constexpr const char* kVideos[] = {service::samples::kFilm, service::samples::kPaidFilm,
                                    service::samples::kLockedFilm, "sampleSeries9e1", "unknown"};
 
+constexpr char kAddressWindow[] = "打开网址";
 constexpr const char* kOtherWindows[] = {desktop::main_window::kTitle,
                                          desktop::Stage::kShow,
                                          desktop::sign_in_window::kTitle,
@@ -28,7 +29,7 @@ constexpr const char* kOtherWindows[] = {desktop::main_window::kTitle,
                                          "打开网址",
                                          "联系我们"};
 constexpr int kActionsPerErrand = 8;
-constexpr int kMostTries = 30;
+constexpr int kMostTries = 20;
 constexpr int kOneInDistracts = 8;
 constexpr std::chrono::milliseconds kBeforeAClick{150};  // lets what follows the pointer open
 
@@ -204,9 +205,12 @@ std::string RoughUser::changeWindow() {
 
 std::string RoughUser::openAddress() {
   const std::string address = std::string("id_") + oneOf(kVideos) + ".html";
-  const auto before = mScreen.active();
-  mScreen.press("Control_L+u");
-  if (!support::waitUntil([&] { return mScreen.active() != before; }, std::chrono::seconds(1))) {
+  const auto isAsked = [this] {
+    const auto window = mScreen.find(kAddressWindow);
+    return window && mScreen.active() == window;
+  };
+  if (!isAsked()) mScreen.press("Control_L+u");
+  if (!support::waitUntil(isAsked, std::chrono::seconds(2))) {
     return "ask in vain for the address window";
   }
   mScreen.type(address);

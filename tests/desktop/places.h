@@ -42,6 +42,7 @@ constexpr Point kWriteComment{280, 520};
 constexpr Point kLanguage{788, 520};  // of a film, which has no list of episodes
 constexpr Point kQuality{851, 520};
 constexpr Point kSubtitles{851, 520};  // of a local file
+constexpr Point kFullScreen{936, 520};
 constexpr Area kProgressBar{9, 496, 942, 1};
 constexpr Area kCommentBand{0, 42, 960, 40};
 constexpr Area kLandscape{40, 300, 240, 120};

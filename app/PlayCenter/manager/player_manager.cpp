@@ -15,6 +15,7 @@
 #include "app/UserCenter/session/user_manager.h"
 #include "app/ZlogExt/play_log/play_log.h"
 #include "common/osal/log_text.h"
+#include "common/osal/memory_arenas.h"
 #include "common/xo/util/support_helpers.h"
 #include "player/playerengine/engine/engine_player.h"
 #include "sdk/kit/notifications.h"
@@ -26,6 +27,7 @@ using namespace command_keys;
 namespace {
 
 constexpr int kRecordIntervalMs = 60'000;
+constexpr int kReturnMemoryDelayMs = 2'000;  // By then the engine's threads have ended.
 
 QString savedText(const char* key) {
   return MVHD_asString(THDataManager::sharedManager()->exportWithObjectForKey(key));
@@ -114,6 +116,7 @@ void PlayerManager::initData() {
   mMediaErrorVC->delegate = this;
   castPlayer()->wirelessDelegate = this;
   setUpOneShot(mPlayOnlineRecordTimer, kRecordIntervalMs, [this] { addPlayonlineRecord(); });
+  setUpOneShot(mReturnMemoryTimer, kReturnMemoryDelayMs, ReturnFreeMemory);
 }
 
 void PlayerManager::addListener() {
@@ -132,6 +135,7 @@ void PlayerManager::destructor() {
 }
 
 void PlayerManager::setupPlayer() {
+  mReturnMemoryTimer.stop();  // It would make the film stutter.
   const MXEngineConfigurationItem item{.adDataSource = this};
   mPlayer = mMakeEngine ? mMakeEngine(item) : std::make_unique<MXEnginePlayer>(item);
   mPlayer->setPlayerDelegate(this);
@@ -158,6 +162,7 @@ void PlayerManager::stopPlayer() {
     if (mPlayerModel.isWireless) castPlayer()->stop();
     addPlayonlineRecord();
     mPlayOnlineRecordTimer.stop();
+    mReturnMemoryTimer.start();
     mPlay.hashing.request_stop();
     mPlay = {};
     qInfo("PlayerManager：%s", __func__);

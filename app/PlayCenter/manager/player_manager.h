@@ -260,4 +260,5 @@ class PlayerManager : public QObject,
   bool mCastHasEnded = false;
   QString mLUCSessionID;
   QTimer mPlayOnlineRecordTimer;
+  QTimer mReturnMemoryTimer;
 };
