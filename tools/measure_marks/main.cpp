@@ -30,6 +30,8 @@ const support::MediaOptions kFilms[] = {
     {.audio = "libopus", .container = "mkv"},
     {.audio = "ac3", .container = "ts"},
     {.audio = "flac", .container = "mkv"},
+    // As a recording that was begun between two key frames.
+    {.container = "ts", .more = "-bsf:v noise=drop='lt(n\\,50)'"},
 };
 
 // Ends in the middle between two marks.

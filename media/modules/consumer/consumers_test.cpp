@@ -154,6 +154,18 @@ TEST_F(Consumers, KeepSoundThatSetsInLateUntilItsTime) {
   EXPECT_TRUE(Reported(MSG_PLAYBACK_EOS));
 }
 
+TEST_F(Consumers, HoldPicturesThatSetInLateBehindTheFirstUntilTheirTime) {
+  AddVideo();
+  stage.clock->Pause();
+  stage.observer->SyncTime(0);
+  for (const int64_t ms : {6000, 6040, 6080}) FeedPicture(ms * kTicksPerMs);
+  Begin();
+  EXPECT_FALSE(waitUntil([&] { return ShownMs().size() > 1; }, std::chrono::milliseconds(300)));
+
+  stage.observer->SyncTime(6080 * kTicksPerMs);
+  EXPECT_TRUE(waitUntil([&] { return ShownMs() == std::vector<int64_t>{6000, 6040, 6080}; }));
+}
+
 TEST_F(Consumers, GoOnBehindAGapAtTheTargetOfASeekWhenTheClockIsThere) {
   AddVideo();
   stage.clock->Pause();

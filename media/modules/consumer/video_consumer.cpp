@@ -111,10 +111,16 @@ void CModuleHALVideoConsumer::PerformFirstSync() {
     ZudLogPrint(LOG_ERROR, kTag, "[accurate]:PerformFirstSync not reach start pos, pts(%ld)", pts);
     return;
   }
+  FollowLateBeginning();
   ReportFirstFrame();
   ZudLogPrint(LOG_ERROR, kTag, "[accurate]:consumer post firstmsg, pts(%ld)", pts);
   ReportFirstSync(pts);
   SetPending(ETYPE_PENDING_FIRST_SYNC);
+}
+
+// The first picture is shown at once, but the sound may begin seconds before it.
+void CModuleHALVideoConsumer::FollowLateBeginning() {
+  if (!mbMainConsumer) AwaitClock();
 }
 
 void CModuleHALVideoConsumer::ReportFirstFrame() {
@@ -324,6 +330,7 @@ int32_t CModuleHALVideoConsumer::SetAccurateSeekPosition(const SCmd& cmd) {
 void CModuleHALVideoConsumer::OnForcedBegin() {
   ZudLogPrint(LOG_WARNING, kTag, "We force post first frame now! mState:%d", int32_t{mState});
   mbBegunWithoutPicture = true;
+  FollowLateBeginning();
   ReportFirstFrame();
 }
 

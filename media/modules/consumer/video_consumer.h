@@ -27,6 +27,7 @@ class CModuleHALVideoConsumer : public CHALConsumer {
   void OnRunBegin() override { CheckFirstSyncOnRunning(); }
   void OnBufferTaken() override;
   void PerformFirstSync();
+  void FollowLateBeginning();
   void ReportFirstFrame();
   // False for a picture that lies too far from the target of an accurate seek.
   bool PassesAccurateSeek(int64_t pts);
