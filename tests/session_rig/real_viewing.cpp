@@ -17,15 +17,15 @@ RealViewing::RealViewing() {
   session.setListener(heard);
 }
 
-void RealViewing::open(const std::string& source) {
-  session.setDataSource(source.c_str(), {});
+void RealViewing::open(const std::string& source, const ParamMap& params) {
+  session.setDataSource(source.c_str(), params);
   session.setVideoSurface(this, onRender);
   session.prepareAsync();
 }
 
-bool RealViewing::play(const std::string& source) {
+bool RealViewing::play(const std::string& source, const ParamMap& params) {
   const size_t before = heard->count(MEDIA_INFO_PREPARED);
-  open(source);
+  open(source, params);
   return heard->await(MEDIA_INFO_PREPARED, before + 1) && session.start() == 0;
 }
 

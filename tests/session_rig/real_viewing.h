@@ -28,9 +28,9 @@ class RealViewing {
   RealViewing();
 
   // Sets the source and begins to prepare it.
-  void open(const std::string& source);
+  void open(const std::string& source, const MirvoPlayerNS::ParamMap& params = {});
   // Opens it, and starts it once it is prepared.
-  [[nodiscard]] bool play(const std::string& source);
+  [[nodiscard]] bool play(const std::string& source, const MirvoPlayerNS::ParamMap& params = {});
   std::vector<Picture> pictures() const;
   // Of sound that was not silence. None reaches a sound card.
   double secondsHeard() const;

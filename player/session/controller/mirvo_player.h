@@ -288,7 +288,7 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
   bool initMovieDataSource(const ParamMap& params, Chain& chain);
   void registerPrepared(int id, bool first, const char* resetLine, PrepareWatch& watch);
   void registerMovieActions(int id);
-  void logBufferTimes();
+  void logBufferTimes(const char* delayName = "liveDelayMaxValue");
   int handleUrl(const char* url, int liveType, bool isCached);
   bool makeRoomForCachedMovie(const char* url);
   Item movieOfUrl(const char* url, int liveType);
@@ -355,6 +355,7 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
   void finishPlaylist();
   void onMovieHttpErrorAction(int id, const Para& para);
   Para httpErrorMessage(int error);
+  void returnToMovie(int failedId);
   void onMoviePrepareTimeoutCheckAction(int id);
   void onPreADPrepareTimeoutCheckAction(int id);
   void onPreVipADPrepareTimeoutCheckAction(int id);

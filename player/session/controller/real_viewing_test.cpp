@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
 #include <random>
 #include <thread>
 
@@ -254,6 +255,52 @@ TEST_F(RealSession, IsStoppedAtAnyMomentWithoutGrowing) {
   // The cache keeps a few connections for later.
   EXPECT_TRUE(waitUntil([&] { return entries("/proc/self/fd") <= descriptors + 12; }));
   session.release();
+}
+
+// A live stream whose first key frame in every other second carries the next text, behind an id.
+std::filesystem::path liveStream(const std::string& folder, const std::vector<std::string>& texts) {
+  std::ofstream list(folder + "/parts");
+  for (size_t i = 0; i < texts.size(); ++i) {
+    const auto part = support::mediaFile(
+        {.seconds = 2,
+         .width = 180,
+         .height = 90,
+         .container = "flv",
+         .more = "-ar 44100 -g 50 -bsf:v filter_units=remove_types=6,h264_metadata=sei_user_data="
+                 "086f3693b7b34f2c965321492feee5b8+00000000-0000-0000-0000-00000000000" +
+                 std::to_string(i) + texts[i]});
+    list << "file '" << part.string() << "'\n";
+  }
+  list.close();
+  support::runShell("cd " + folder +
+                    " && ffmpeg -v error -f concat -safe 0 -i parts -c copy live.flv");
+  return folder + "/live.flv";
+}
+
+TEST_F(RealSession, GoesOverToTheVideoThatALiveStreamCallsFor) {
+  const auto serveLive = [&](const std::string& path, const std::filesystem::path& file,
+                             int seconds) {
+    server.serve(path, {.file = file, .bytesPerSecond = file_size(file) / seconds});
+    return server.url(path);
+  };
+  // The text comes again while the other video is being opened.
+  const std::string stream = serveLive(
+      "/live.flv", liveStream(home / "", {"before", "now", "now", "now", "now", "after"}), 8);
+  const std::string other = serveLive(
+      "/other.flv",
+      support::mediaFile(
+          {.seconds = 20, .width = 80, .height = 40, .container = "flv", .more = "-ar 44100"}),
+      15);
+  const ParamMap live = {{"isLiveSource", "1"}};
+  ASSERT_TRUE(viewing.play(stream, live) && heard.await(1017));
+  session.setAjectiveVideo(other.c_str(), {{"isLiveSource", "1"}, {"LiveSEIInfo", "now"}}, nullptr,
+                           {});
+  ASSERT_TRUE(heard.await(1000, 2));
+  session.start();  // as the application does whenever something is prepared
+  ASSERT_TRUE(heard.await(1130) && heard.await(2000, heard.count(2000) + 1));
+  EXPECT_EQ(heard.all(2012).back().str, "now");
+  EXPECT_THAT(heightsShown(), ElementsAre(90, 40));
+  EXPECT_THAT(heard.order({1006, 1007, 1131}), ElementsAre());
 }
 
 }  // namespace

@@ -93,10 +93,19 @@ void MirvoPlayer::onMovieHttpErrorAction(int id, const Para& para) {
       id, sessionLogId(), mAdjective.mAdjectiveId);
   if (id == mAdjective.mAdjectiveId) {
     message = {.msg = MEDIA_INFO_ADJECTIVE_FAILED, .ext1 = 0, .ext2 = 0, .str = message.str};
-    activateShown();
-    sendSeiStartCheck(false);
+    returnToMovie(id);
   }
   postMsg(message);
+}
+
+// An adjective video has failed, perhaps after it had taken over from the live stream.
+void MirvoPlayer::returnToMovie(int failedId) {
+  if (mCurPlayerId == failedId) {
+    mCurPlayerId = mMovieId;
+    startPlayer(mMovieId);
+  }
+  activateShown();
+  sendSeiStartCheck(false);
 }
 
 // A time-out is told by whether the viewer has seen the movie yet, whatever the cache calls it.

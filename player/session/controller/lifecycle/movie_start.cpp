@@ -23,10 +23,14 @@ void MirvoPlayer::onRealVideoStartAction(int id, int oldId, const Para& para) {
   if (isReleasing(__func__) || isStopped(__func__)) return;
   mState = MIRVOPLAYER_STATE_PLAYING;
   configureCache(id, MV_SET_PRELOAD_SIZE, -1);
+  // A cached movie that the live stream itself called for goes on as the same film.
+  const bool goesOn = kindOf(id) == kItemCachedMovie;
   if (id != mMovieId && id != mFirstSliceId) promoteCachedMovie(id);
-  tellVideoStart(id, oldId, para.str);
-  mADCurPosUpdateEvent.cancel();
-  startPositionUpdates();
+  if (!goesOn) {
+    tellVideoStart(id, oldId, para.str);
+    mADCurPosUpdateEvent.cancel();
+    startPositionUpdates();
+  }
   if (id == mFirstSliceId) {
     mStart.mFirstSliceShown = true;
     preloadMovieAfterFirstSlice();

@@ -64,6 +64,8 @@ void MirvoPlayer::onAdjectivePrepared(const Item& item) {
   mCorvaPlayer->pause(mCurPlayerId);
   activate(id, __func__);
   startPlayer(id);
+  // The application answers MEDIA_INFO_PREPARED with a start, which is not for the paused stream.
+  mCurPlayerId = id;
   setParameter(kKeyPtsMode, makeParam(mStream.mbBrakkaTimestampMode));
   video.mSeiMatched = false;
   video.mLiveSEIInfo.clear();
@@ -180,8 +182,7 @@ void MirvoPlayer::onPrepareTimeoutCheckEvent(PrepareWatch& watch, const char* ki
       kind, id, sessionLogId(), mState, watch.elapsedUs(), limit);
   if (id != mAdjective.mAdjectiveId)
     return tellTimeout(message, kPrepareTimedOut, id, kKeyTraceAtPrepare);
-  activateShown();
-  sendSeiStartCheck(false);
+  returnToMovie(id);
 }
 
 int MirvoPlayer::prepareLimit(int id) {

@@ -122,7 +122,7 @@ bool MirvoPlayer::prepareSwitchTarget(int offset) {
       MessageDispatcher::kPersistent);
   on(id, kOnHttpError, [this](Para&) { failSwitch(true); });
   setLoadingBufferTime(id, target.hd);
-  logBufferTimes();
+  logBufferTimes("liveMaxDelayValue");
   applyNetworkConfigs(target);
   if (const int result = mCorvaPlayer->prepareAsync(id); result != PLAYER_OK) {
     logTagged("MirvoPlayer::switchDataSource prepareAsync failed(%d) delete", result);

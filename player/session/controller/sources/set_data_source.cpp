@@ -230,10 +230,10 @@ void MirvoPlayer::registerMovieActions(int id) {
   on(id, kOnPrepareStarted, [this, id](Para&) { onMoviePrepareTimeoutCheckAction(id); });
 }
 
-void MirvoPlayer::logBufferTimes() {
-  logInfo("Set BufferTime: beforeplay:%d, playing:%d, forcePlay:%d, liveDelayMaxValue:%d",
+void MirvoPlayer::logBufferTimes(const char* delayName) {
+  logInfo("Set BufferTime: beforeplay:%d, playing:%d, forcePlay:%d, %s:%d",
           mSettings.mBufferTimeBeforePlay, mSettings.mBufferTimePlaying,
-          mSettings.mForcePlayBufferTime, mSettings.mLiveDelayMaxValue);
+          mSettings.mForcePlayBufferTime, delayName, mSettings.mLiveDelayMaxValue);
 }
 
 }  // namespace MirvoPlayerNS
