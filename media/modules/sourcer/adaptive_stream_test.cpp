@@ -63,6 +63,27 @@ TEST_F(AdaptiveStream, TheGearFollowsTheLineAndNoNumberComesTwice) {
   EXPECT_GE(rig.Messages(MSG_GEAR_SWITCH_REPORT).size(), 2u);
 }
 
+TEST_F(AdaptiveStream, WhatTheExtractorCannotPlayComesWholeThroughTheDemuxer) {
+  write("key", "0123456789abcdef");
+  write("key.info", "key\nkey\n");
+  for (const std::string form :
+       {"-hls_segment_type fmp4 l.m3u8", "-hls_key_info_file key.info l.m3u8",
+        "-hls_flags single_file l.m3u8",
+        "-map 0:v -map 0:a -var_stream_map 'v:0,agroup:g a:0,agroup:g' -master_pl_name l.m3u8 "
+        "v%v.m3u8"}) {
+    SCOPED_TRACE(form);
+    make("-c copy -f hls -hls_time 1 -hls_playlist_type vod " + form);
+    mUrl = mServer.url("/l.m3u8");
+    SourcerRig rig;
+    ASSERT_TRUE(Open(rig));
+    const auto taken = rig.TakeAll();
+    ASSERT_EQ(taken.size(), 2u);
+    EXPECT_EQ(taken[0].size(), 75u + 1);
+    EXPECT_GT(taken[1].size(), 125u);
+    manager().DelDataSource(std::exchange(mId, -1));
+  }
+}
+
 TEST_F(AdaptiveStream, TheLimiterSlowsTheDownloadBeyondItsTarget) {
   // Half a megabyte for each second, which takes 0.1 s without a limit.
   make(

@@ -8,9 +8,11 @@ extern "C" {
 #include "common/osal/number_text.h"
 #include "common/osal/saturated.h"
 #include "common/osal/zud_log.h"
+#include "media/modules/sourcer/ffmpeg_queue_sourcer.h"
 #include "media/modules/sourcer/hal_sourcer_corvix_queue.h"
 #include "media/rezav/config/config.h"
 #include "media/rezav/module/media_packet.h"
+#include "media/rezav/module/registry.h"
 #include "media/rezav/utils/bitstream.h"
 #include "media/rezav/utils/codec_tables.h"
 
@@ -50,6 +52,16 @@ int32_t CModuleCorvixSourcer::ParseSource(const ModuleRequest& request) {
 int32_t CModuleCorvixSourcer::ClearParser() {
   ZudLogPrint(LOG_INFO, kTag, "CModuleCorvixSourcer ClearParser");
   return ME_OK;
+}
+
+Owned<IModule> CModuleCorvixSourcer::Create(const ModuleRequest& request) {
+  Owned<CModuleCorvixSourcer> module(new CModuleCorvixSourcer(request));
+  const int32_t result = module->Construct();
+  if (result == ME_OK) return module;
+  module.reset();
+  if (result != ME_NO_MODULE) return nullptr;
+  request.source->options.setInt32("source select type", 0);
+  return CreateModule<CModuleFFMpegQueueSourcer>(request);
 }
 
 CModuleCorvixSourcer::~CModuleCorvixSourcer() {
@@ -92,7 +104,7 @@ int32_t CModuleCorvixSourcer::CreateExtractor() {
       CDataSourceManager::GetInstance()->GetDataSource(id));
   if (!mpExtractor) {
     ZudLogReport(LOG_ERROR, kTag, "CModuleCorvixSourcer create extractor failed!");
-    return ME_NO_MEMORY;
+    return Int32Or(mOptions, "fmp4_in_hls") != 0 ? ME_NO_MODULE : ME_NO_MEMORY;
   }
   mpExtractor->SetListener(this);
   mpExtractor->SetInterruptCallback(this);
@@ -154,8 +166,10 @@ int32_t CModuleCorvixSourcer::WaitForExtractor() {
     ZudLogPrint(LOG_INFO, kTag, "ParserPlaylistLoadTimeout:%s, value32:%d", text.c_str(), timeout);
   }
   if (const int32_t error = mpExtractor->WaitReady(timeout)) {
-    ZudLogReport(LOG_ERROR, kTag, "DDDD WaitReady failed, ret:%d", error);
+    const bool refused = error == ME_NO_MODULE;
+    ZudLogReport(refused ? LOG_INFO : LOG_ERROR, kTag, "DDDD WaitReady failed, ret:%d", error);
     mpExtractor->Stop();
+    if (refused) return error;
     SetErrorStatistic("statis error source", error);
     return ME_FAILED;
   }

@@ -9,6 +9,8 @@ class CModuleCorvixSourcer : public CQueueSourcer {
  public:
   static int32_t ParseSource(const ModuleRequest& request);
   static int32_t ClearParser();
+  // A general sourcer for a stream that turns out to be none for the extractor.
+  static Owned<IModule> Create(const ModuleRequest& request);
 
   explicit CModuleCorvixSourcer(const ModuleRequest& request) : CQueueSourcer(kNames, request) {}
   ~CModuleCorvixSourcer() override;

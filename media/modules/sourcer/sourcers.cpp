@@ -5,9 +5,9 @@
 #include "media/rezav/module/registry.h"
 
 void RegisterSourcers() {
-  static constexpr SModuleRegEntry kAdaptive{
-      "Module Corvix Sourcer", CreateModule<CModuleCorvixSourcer>,
-      CModuleCorvixSourcer::ParseSource, CModuleCorvixSourcer::ClearParser};
+  static constexpr SModuleRegEntry kAdaptive{"Module Corvix Sourcer", CModuleCorvixSourcer::Create,
+                                             CModuleCorvixSourcer::ParseSource,
+                                             CModuleCorvixSourcer::ClearParser};
   static constexpr SModuleRegEntry kGeneral{"Module FFMpeg Queue Sourcer",
                                             CreateModule<CModuleFFMpegQueueSourcer>,
                                             CModuleFFMpegQueueSourcer::ParseFile};

@@ -138,6 +138,7 @@ int32_t HlsExtractor::WaitReady(int32_t timeoutMs) {
   mStateChanged.WaitRelative(lock, kDurationWait, [this] {
     return mDurationUs != 0 || mExtractorState != EXTRACTOR_READY;
   });
+  if (mExtractorState == EXTRACTOR_REFUSES) return ME_NO_MODULE;
   return mExtractorState == EXTRACTOR_READY ? ME_OK : ME_FAILED;
 }
 
@@ -207,6 +208,12 @@ void HlsExtractor::ReportErr(int32_t error, bool force) {
 void HlsExtractor::Fail(int32_t error, bool force) {
   ReportErr(error != 0 ? error : -1, force);
   SetState(EXTRACTOR_FAILED);
+}
+
+void HlsExtractor::FailStart(int32_t error) {
+  if (error != HLS_NOT_FOR_US) return Fail(error);
+  ZudLogPrint(LOG_INFO, kHlsTag, "HlsExtractor leaves the stream to the demuxer");
+  SetState(EXTRACTOR_REFUSES);
 }
 
 sp<Playlist> HlsExtractor::CurrentPlaylist() {

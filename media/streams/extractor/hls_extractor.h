@@ -16,6 +16,7 @@ enum HlsError : int32_t {
   HLS_PLAYLIST_NOT_OPENED = 11018,
   HLS_PLAYLIST_MALFORMED = 11019,
   HLS_SEGMENT_NOT_OPENED = 11600,
+  HLS_NOT_FOR_US = 11602,  // an HLS stream that only the demuxer plays; never reported
   HLS_PERIOD_FAILED = 31901,
   HLS_NO_PLAYLIST = 34901,
   HLS_INTERRUPTED = 100000,
@@ -27,6 +28,8 @@ inline int64_t MillisToMicros(int64_t milliseconds) {
 }
 
 struct VariantRecord {
+  bool HasSoundApart() const { return !audioUri.empty() && audioUri != uri; }
+
   std::string uri{};
   std::string audioUri{};
   int32_t bandwidth = 0;
@@ -142,6 +145,7 @@ class HlsExtractor final : public CExtractor,
   void ReportErr(int32_t error, bool force);
   void SetState(ExtractorState state);
   void Fail(int32_t error, bool force = true);
+  void FailStart(int32_t error);
   sp<Playlist> CurrentPlaylist();
   sp<Playlist> VariantPlaylist(int32_t gear);
   sp<CFFmpegStreamParser> CurrentParser();

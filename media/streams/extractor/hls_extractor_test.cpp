@@ -334,6 +334,8 @@ TEST(PlaylistItems, FindsSegmentsByTimeAndTellsWhatIsCached) {
       {25000, 0, 2}, {25000, 1, 3}, {25000, 2, 3}, {24900, 2, 2}, {99000, 0, 4}};
   for (const auto& [ms, mode, index] : cases)
     EXPECT_EQ(findStartSegment(ms * 1000L, mode, list), index);
+  const std::string_view clear = "#EXTM3U\n#EXT-X-KEY:METHOD=NONE\n#EXTINF:1,\ns.ts\n";
+  EXPECT_FALSE(HoldsOtherThanFiles({"http://h/", clear.data(), clear.size()}));
   EXPECT_EQ(CachedDurations("3,1,2,2", list), "0-30000");
   EXPECT_EQ(CachedDurations("2,4,", list), "10000-20000,30000-40000");
 }

@@ -26,7 +26,7 @@ void HlsExtractor::onFetchPlaylist() {
       FetchWithRetries(mUrl, Fetch::kStart, "onFetchPlaylist fetchPlaylist", mbUrlIsContent);
   if (!fetched.playlist) {
     ZudLogPrint(LOG_WARNING, kHlsTag, "HlsExtractor::onFetchPlaylist, playlist is empty.");
-    return Fail(fetched.error);
+    return FailStart(fetched.error);
   }
   AcceptPlaylist(fetched);
   const bool master = mPlaylist->isVariantPlaylist();
@@ -36,7 +36,7 @@ void HlsExtractor::onFetchPlaylist() {
                                           : selectStartPlaylist()) {
     ZudLogPrint(LOG_WARNING, kHlsTag, "HlsExtractor::onFetchPlaylist,%s failed!",
                 allVariants ? "fetchFullPlaylist" : "selectStartPlaylist");
-    return Fail(error);
+    return FailStart(error);
   }
   ZudLogPrint(LOG_INFO, kHlsTag,
               "HlsExtractor::onFetchPlaylist, playlist fetch ok, begin to get some info");
@@ -119,6 +119,8 @@ int32_t HlsExtractor::ChooseStartGear() {
 int32_t HlsExtractor::selectStartPlaylist() {
   const HlsTrace trace(this, __func__);
   ListVariants();
+  // Without its sound the film would be silent.
+  if (std::ranges::any_of(mMediaPlaylists, &VariantRecord::HasSoundApart)) return HLS_NOT_FOR_US;
   mGear = ChooseStartGear();
   const Fetched fetched = FetchWithRetries(mMediaPlaylists[mGear].uri, Fetch::kStart,
                                            "onFetchPlaylist fetch start Playlist");

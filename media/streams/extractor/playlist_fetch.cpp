@@ -31,12 +31,13 @@ HlsExtractor::Fetched HlsExtractor::FetchWithRetries(const std::string& uri, Fet
   Fetched fetched;
   int32_t failures = 0;
   while (!(fetched = fetchPlaylist(uri, kind, isContent)).playlist) {
-    const auto level = IsAbandoned() ? LOG_INFO : LOG_ERROR;
+    const bool givesUp = IsAbandoned() || fetched.error == HLS_NOT_FOR_US;
+    const auto level = givesUp ? LOG_INFO : LOG_ERROR;
     if (gear)
       ZudLogReport(level, kHlsTag, "%s failed[%d],try again[%d]!", caller, *gear, failures);
     else
       ZudLogReport(level, kHlsTag, "%s failed!", caller);
-    if (++failures == kAttempts || IsAbandoned()) break;
+    if (++failures == kAttempts || givesUp) break;
   }
   if (gear)
     ZudLogPrint(LOG_INFO, kHlsTag, "%s over[%d,retry%d]!", caller, *gear, failures);
@@ -54,7 +55,8 @@ HlsExtractor::Fetched HlsExtractor::fetchPlaylist(const std::string& uri, Fetch 
   if (!local && isContent) {
     ZudLogPrint(LOG_INFO, kHlsTag, "use m3u8 content directly!");
     fetched = {Parse("m3u8://", uri), uri};
-  } else if (const int32_t error = fetchDatasync(uri, kind, &fetched); error != 0 && !local) {
+  } else if (const int32_t error = fetchDatasync(uri, kind, &fetched);
+             error == HLS_NOT_FOR_US || (error != 0 && !local)) {
     ZudLogPrint(LOG_WARNING, kHlsTag, "HlsExtractor::fetch and parse m3u8 data from %s failed!",
                 LogText(uri).c_str());
     return {.error = error};
@@ -180,6 +182,7 @@ int32_t HlsExtractor::TakeChunk(std::string_view chunk, bool remote, Fetched* fe
                 HLS_PLAYLIST_MALFORMED);
     return HLS_PLAYLIST_MALFORMED;
   }
+  if (!playlist.isVariantPlaylist() && HoldsOtherThanFiles(playlist, known)) return HLS_NOT_FOR_US;
   if (result == M3U_OK)
     ZudLogPrint(LOG_DEBUG, kHlsTag, "%s, playlist parselines success!", "fetchDatasync");
   return result;

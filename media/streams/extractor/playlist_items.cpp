@@ -27,6 +27,18 @@ int32_t LastNumber(const Playlist& playlist) { return FirstNumber(playlist) + pl
 
 int32_t TargetDuration(const Playlist& playlist) { return ListValue(playlist, "target-duration"); }
 
+bool HoldsOtherThanFiles(const Playlist& playlist, size_t from) {
+  if (playlist.hasInitSection()) return true;
+  sp<AMessage> meta;
+  for (; playlist.itemAt(from, nullptr, &meta); ++from) {
+    AString method("NONE");
+    int64_t length = 0;
+    if (meta) meta->findString("cipher-method", &method);
+    if (method != "NONE" || (meta && meta->findInt64("range-length", &length))) return true;
+  }
+  return false;
+}
+
 std::optional<Segment> SegmentAt(const Playlist& playlist, int64_t index) {
   AString uri;
   sp<AMessage> meta;

@@ -30,6 +30,9 @@ enum SeekMode : int32_t { SEEK_HOLDING_SEGMENT, SEEK_NEXT_SEGMENT, SEEK_NEAREST_
 int32_t FirstNumber(const Playlist& playlist);
 int32_t LastNumber(const Playlist& playlist);
 int32_t TargetDuration(const Playlist& playlist);
+// Whether a segment from this index on is more than a plain file: encrypted, a part of one, or in
+// need of an init section. The extractor plays none of these.
+bool HoldsOtherThanFiles(const Playlist& playlist, size_t from = 0);
 inline bool IsSeekable(const Playlist& playlist) {
   return playlist.isComplete() || playlist.isEvent();
 }

@@ -37,6 +37,7 @@ enum ExtractorState : int32_t {
   EXTRACTOR_READY = 4,
   EXTRACTOR_STOPPED = 6,
   EXTRACTOR_FAILED = 7,
+  EXTRACTOR_REFUSES = 8,  // FFmpeg can play the stream, and the extractor can't
 };
 
 // Loads and demuxes an adaptive stream on threads of its own. Any thread may call; one at a time
@@ -46,7 +47,7 @@ class CExtractor : public virtual CObject {
   virtual int32_t Start() = 0;
   // May come more than once, and without a Start.
   virtual int32_t Stop() = 0;
-  // ME_OK once the tracks stand in the media info.
+  // ME_OK once the tracks stand in the media info; ME_NO_MODULE when it refuses the stream.
   virtual int32_t WaitReady(int32_t timeoutMs) = 0;
   // ME_OK; ME_PENDING, AVERROR(EAGAIN) or AVERROR_EXIT while it has none; kExtractorEndOfStream;
   // or an error.
