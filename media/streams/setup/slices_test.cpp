@@ -23,7 +23,7 @@ struct Registered {
 };
 
 TEST_F(Slices, PlayAsOneFilmFromPathsAndThroughTheCache) {
-  const std::vector<std::string> paths{film(), film("flv"), film("mkv")};
+  const std::vector<std::string> paths{film(), film("flv"), film("ts")};
   std::vector<std::string> cached;
   for (int n = 0; n < 3; ++n)
     cached.push_back(EncodeMvsScheme(serve("/" + std::to_string(n), {.file = paths[n]}), n, 0, 0));

@@ -63,8 +63,9 @@ void SlicePlaylistDriver::MarkSound(AVPacket& packet, const AVStream& stream) {
   }
   SetPacketOrigin(packet, {.sliceIndex = index});
   if (packet.pts == AV_NOPTS_VALUE || mMarks.endMs == 0) return;
-  const int64_t ms = av_sat_add64(
-      av_rescale_q_rnd(packet.pts, stream.time_base, {1, 1000}, AV_ROUND_ZERO), mMarks.startMs);
+  const int64_t ms =
+      av_sat_add64(av_rescale_q_rnd(packet.pts, stream.time_base, {1, 1000}, AV_ROUND_ZERO),
+                   mMarks.startMs - FirstStamp(*mInput) / 1000);
   if (ms < mMarks.endMs - kEndMarkMs || ms >= mMarks.endMs) return;
   packet.flags |= PACKET_FLAG_SLICE_END;
   av_log(&mParent, AV_LOG_DEBUG,
@@ -99,7 +100,7 @@ int SlicePlaylistDriver::HandOut(AVPacket& packet, const AVStream& stream) {
   if (!outer) return AVERROR(EAGAIN);  // the first slice had no such stream
 
   packet.stream_index = outer->index;
-  packet.pts = ShiftedPts(packet, av_rescale_q(Current().start, kMicros, stream.time_base));
+  packet.pts = ShiftedPts(packet, av_rescale_q(PlaceInFilm(), kMicros, stream.time_base));
   if (packet.pts != AV_NOPTS_VALUE)
     packet.pts = av_rescale_q(packet.pts, stream.time_base, outer->time_base);
   packet.duration = av_rescale_q(packet.duration, stream.time_base, outer->time_base);

@@ -41,9 +41,6 @@ AVCodecID VideoCodecOf(const AVFormatContext& input) {
 }
 
 const AVInputFormat kFormat = NamedFormat("#PLSEXTM3U", "Streaming format of Mirvo playlist");
-
-// The time stamps of a transport stream begin anywhere. Microseconds.
-int64_t FirstStamp(const AVFormatContext& input) { return std::max<int64_t>(input.start_time, 0); }
 }  // namespace
 
 const InputDriverRow kSlicePlaylistDriver{
@@ -167,7 +164,7 @@ int SlicePlaylistDriver::Seek(int stream, int64_t timestamp, int flags) {
            mCurrent, index, static_cast<double>(offset), mList.slices.size());
     mMarks.lastBegun = -1;
     if (const int error = EnterForSeek(index)) return error;
-    result = SeekInSlice(sought, av_sat_add64(offset, FirstStamp(mParent)), flags);
+    result = SeekInSlice(sought, av_sat_add64(offset, FirstStamp(*mInput)), flags);
   }
   av_log(&mParent, AV_LOG_DEBUG, "RETURN CODE IS %d\n", result);
   return result;

@@ -30,7 +30,13 @@ class SlicePlaylistDriver : public InputDriver {
     int64_t endMs = 0;  // both 0 once the end is marked
   };
 
+  // The time stamps of a transport stream begin anywhere. Microseconds.
+  static int64_t FirstStamp(const AVFormatContext& input) {
+    return std::max<int64_t>(input.start_time, 0);
+  }
   SliceList::Slice& Current() { return mList.slices[mCurrent]; }
+  // What takes the current slice's time stamps to their place behind the slices before it.
+  int64_t PlaceInFilm() { return Current().start + FirstStamp(mParent) - FirstStamp(*mInput); }
   bool IsRtmpe() const { return mParent.flags & AVFMT_FLAG_MIRVO_RTMPE; }
 
   int OpenFirstSlice(const std::string& text);
