@@ -17,6 +17,7 @@ namespace streams {
 namespace {
 constexpr size_t kLongestLine = 1 << 20;
 constexpr size_t kLongestHeader = 16 << 20;
+constexpr std::string_view kMark = "\xef\xbb\xbf";  // a byte-order mark, in UTF-8
 
 // Lines in UTF-8, of a text in the encoding that its byte-order mark names.
 class LineReader {
@@ -26,14 +27,13 @@ class LineReader {
     const std::string head(bytes.head().begin(), bytes.head().end());
     if (head.starts_with("\xff\xfe")) mReadUnit = avio_rl16;
     if (head.starts_with("\xfe\xff")) mReadUnit = avio_rb16;
-    for (int mark = mReadUnit ? 2 : head.starts_with("\xef\xbb\xbf") ? 3 : 0; mark > 0; --mark)
-      avio_r8(mIo);
   }
 
   // With its line end. Empty at the end and on a failure; a line that was begun is kept for later.
   std::string Next() {
     if (mLine.empty()) position = avio_tell(mIo);
     while (!mLine.ends_with('\n') && mLine.size() < kLongestLine && ReadCharacter()) continue;
+    if (mLine.starts_with(kMark)) mLine.erase(0, kMark.size());  // each segment may bring its own
     return mIo->error < 0 && mIo->eof_reached ? "" : std::exchange(mLine, {});
   }
 

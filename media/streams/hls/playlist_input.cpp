@@ -10,6 +10,7 @@ namespace streams::hls {
 namespace {
 constexpr AVRational kMpegTime{1, 90000};
 constexpr size_t kScriptHeadSize = 16;
+constexpr size_t kWideScriptHeadSize = 32;
 constexpr size_t kBordersKept = 64;
 constexpr int64_t kLargestDrift = 200000;  // microseconds
 // A transport stream's demuxer keeps a buffer of this size while it looks for the programme.
@@ -21,6 +22,11 @@ int nested_io_open(AVFormatContext* context, AVIOContext**, const char* url, int
          "forbidden for security reasons\n",
          LogText(context->url ? context->url : "").c_str(), LogText(url).c_str());
   return AVERROR(EPERM);
+}
+
+bool IsUtf16(std::span<const uint8_t> head) {
+  return head.size() > 1 && std::min(head[0], head[1]) == 0xfe &&
+         std::max(head[0], head[1]) == 0xff;
 }
 
 void Move(int64_t& time, int64_t micros, AVRational base) {
@@ -70,6 +76,7 @@ int PlaylistInput::OpenDemuxer() {
 int PlaylistInput::ChooseFormat(ByteStream& bytes, const std::string& name) {
   // A script's first segments may be too short for a whole probe, and the next far away.
   int result = bytes.Peek(kScriptHeadSize);
+  if (result == 0 && IsUtf16(bytes.head())) result = bytes.Peek(kWideScriptHeadSize);
   int score = 0;
   if (result == 0 && ProbeHead(bytes, "", &score) == av_find_input_format("ass")) {
     av_log(&mContext.outer, AV_LOG_ERROR, "probe ass format in hls, change to corva_live_ass");
@@ -108,6 +115,7 @@ void PlaylistInput::MoveTo(int64_t seqNo, SeekGoal goal) {
   mDemuxer.reset();
   av_packet_unref(mPacket.get());
   mHasPacket = false;
+  last_pts = AV_NOPTS_VALUE;
   playlist.curSeqNo = seqNo;
   mGoal = goal;
 }
@@ -149,20 +157,22 @@ int PlaylistInput::ReadPacket() {
 // The demuxer lags behind the reader, and each stream by a different amount. So a border counts
 // for a stream only from its first packet that lies behind it.
 void PlaylistInput::PassBorders(Shift& shift, const AVStream& stream, const AVStream& outer) {
+  if (mPacket->pts == AV_NOPTS_VALUE) return;
+  const int64_t pts = av_rescale_q(mPacket->pts, stream.time_base, kMicros);
   for (const Border& border : mBorders) {
     if (border.position <= shift.passed || border.position > mPacket->pos) continue;
     shift.passed = border.position;
-    if (border.id3Timestamp && mPacket->pts != AV_NOPTS_VALUE) {
-      shift.id3 = av_rescale_q(*border.id3Timestamp, kMpegTime, kMicros) -
-                  av_rescale_q(mPacket->pts, stream.time_base, kMicros);
-    }
-    if (border.start && mPacket->pts != AV_NOPTS_VALUE) {
-      const int64_t pts = av_rescale_q(mPacket->pts, stream.time_base, kMicros);
-      if (border.position > mLastPeriod) PlacePeriod(border, av_sat_add64(pts, shift.id3), outer);
+    if (border.id3Timestamp)
+      shift.id3 = av_rescale_q(*border.id3Timestamp, kMpegTime, kMicros) - pts;
+    const int64_t firstPts = av_sat_add64(pts, shift.id3);
+    if (border.start) {
+      if (border.position > mLastPeriod) PlacePeriod(border, firstPts, outer);
       shift.period = mPeriodShift;
     }
     if (!border.discontinuity) continue;
-    if (border.position > mLastDiscontinuity) base_pts_offset = last_pts;
+    // The new time stamps begin anywhere, and are to go on where the old ones have ended.
+    if (border.position > mLastDiscontinuity && last_pts != AV_NOPTS_VALUE)
+      base_pts_offset = av_sat_sub64(last_pts, firstPts);
     mLastDiscontinuity = std::max(mLastDiscontinuity, border.position);
     shift.base_pts_offset = base_pts_offset;
   }
@@ -187,8 +197,10 @@ void PlaylistInput::ShiftTimes(const AVStream& stream, const AVStream& outer) {
   const int64_t both = av_sat_add64(shift.id3, shift.period);
   Move(mPacket->dts, both, stream.time_base);
   Move(mPacket->pts, av_sat_add64(both, shift.base_pts_offset), stream.time_base);
-  if (!playlist.finished && mPacket->pts != AV_NOPTS_VALUE)
-    last_pts = av_rescale_q(mPacket->pts, stream.time_base, kMicros);
+  if (!playlist.finished && mPacket->pts != AV_NOPTS_VALUE) {
+    const int64_t end = av_sat_add64(mPacket->pts, mPacket->duration);
+    last_pts = std::max(last_pts, av_rescale_q(end, stream.time_base, kMicros));
+  }
 }
 
 bool PlaylistInput::ReachesGoal() {

@@ -62,8 +62,8 @@ class PlaylistInput {
 
   std::vector<Shift> mShifts;  // by inner stream
   int64_t base_pts_offset = 0;
-  int64_t last_pts = 0;
-  int64_t mLastDiscontinuity = -1;  // the position of the one that base_pts_offset is for
+  int64_t last_pts = AV_NOPTS_VALUE;  // where the latest packet so far ends
+  int64_t mLastDiscontinuity = -1;    // the position of the one that base_pts_offset is for
   // On demand: what moves the latest period to its place in the playlist, and its position.
   int64_t mPeriodShift = 0;
   int64_t mLastPeriod = -1;

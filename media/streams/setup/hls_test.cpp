@@ -89,8 +89,8 @@ TEST_F(Hls, TimesBareSoundByItsId3Tags) {
 }
 
 TEST_F(Hls, FollowsALiveWindowAcrossADiscontinuityAndAStall) {
-  make("-c copy -t 1 -muxdelay 0 s.ts");
-  // Each segment begins at 0, so each follows a discontinuity.
+  make("-c copy -t 1 -output_ts_offset 1000 s.ts");
+  // Each segment has the same time stamps, so each follows a discontinuity.
   mServer.serve("/live.m3u8", [loads = std::make_shared<int>()](const support::HttpRequest&) {
     const int first = std::array{100, 101, 120}[std::min((*loads)++, 2)];
     std::string text = ListOf({}, "#EXT-X-MEDIA-SEQUENCE:" + std::to_string(first) + "\n", "");
@@ -102,7 +102,7 @@ TEST_F(Hls, FollowsALiveWindowAcrossADiscontinuityAndAStall) {
   const auto pictures = input.Read(AVMEDIA_TYPE_VIDEO, 7 * 25);
   ASSERT_EQ(pictures.size(), 7u * 25);
   for (size_t i = 25; i < pictures.size(); i += 25)
-    EXPECT_NEAR(pictures[i].ms - pictures[i - 25].ms, 1000, 400) << i;
+    EXPECT_NEAR(pictures[i].ms - pictures[i - 25].ms, 1000, 100) << i;
   EXPECT_LE(manager().CountDataSources(), 5u);
   std::vector<std::string> asked;
   for (const auto& request : mServer.requests()) {
@@ -114,15 +114,31 @@ TEST_F(Hls, FollowsALiveWindowAcrossADiscontinuityAndAStall) {
 }
 
 TEST_F(Hls, DeliversSubtitleLinesAsTheirSegmentsCome) {
-  write("0.ass", "[Script Info]\n[Events]\nFormat: Layer\nDialogue: 1,0:00:01.00,0:00:02.50,A\r\n");
-  write("1.ass", "Dialogue: 0,0:00:03.00,broken\nDialogue: 0,0:00:04.00,0:00:05.00,B\n");
-  TestInput input(serveInTurn("/l.m3u8", {{.body = ListOf({"0.ass"}, "", "")},
-                                          {.body = ListOf({"0.ass", "1.ass"}, "", "")}}));
-  const auto lines = input.Read(AVMEDIA_TYPE_SUBTITLE, 2);
-  ASSERT_EQ(lines.size(), 2u);
-  EXPECT_EQ(lines[0].bytes, "0,1,A");
-  EXPECT_EQ(lines[1].bytes, "1,0,B");
-  EXPECT_EQ(lines[1].ms, 4000);
+  const std::pair<std::string, size_t> encodings[] = {// the mark, and where a character stands
+                                                      {"", 0},
+                                                      {"\xef\xbb\xbf", 0},
+                                                      {"\xff\xfe", 0},
+                                                      {"\xfe\xff", 1}};
+  for (const auto& [mark, at] : encodings) {
+    const auto encoded = [&](const std::string& text) {
+      std::string bytes = mark;
+      for (const char c : text) {
+        bytes += c;
+        if (mark.size() == 2) bytes.insert(bytes.end() - at, '\0');
+      }
+      return bytes;
+    };
+    write("0.ass", encoded("[Script Info]\n[Events]\nFormat: Layer\n"
+                           "Dialogue: 1,0:00:01.00,0:00:02.50,A\r\n"));
+    write("1.ass", encoded("Dialogue: 0,0:00:03.00,broken\nDialogue: 0,0:00:04.00,0:00:05.00,B\n"));
+    TestInput input(serveInTurn("/l.m3u8", {{.body = ListOf({"0.ass"}, "", "")},
+                                            {.body = ListOf({"0.ass", "1.ass"}, "", "")}}));
+    const auto lines = input.Read(AVMEDIA_TYPE_SUBTITLE, 2);
+    ASSERT_EQ(lines.size(), 2u) << testing::PrintToString(mark);
+    EXPECT_EQ(lines[0].bytes, "0,1,A");
+    EXPECT_EQ(lines[1].bytes, "1,0,B");
+    EXPECT_EQ(lines[1].ms, 4000);
+  }
 }
 
 TEST_F(Hls, EndsDamagedAndHostileListsWithoutReadingLocalFiles) {
