@@ -12,7 +12,7 @@
 //   --live           the playlist is a live one
 //   --pictures N     ends after N pictures
 //   --seconds S      ends when that much of the film was played
-// With debug.didozeviz.log.output=1 in the environment, the log goes to standard error.
+// With debug.didozeviz.log.output=2 in the environment, the log goes to standard error.
 
 #include <unistd.h>
 
