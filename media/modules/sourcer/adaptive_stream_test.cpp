@@ -84,6 +84,19 @@ TEST_F(AdaptiveStream, WhatTheExtractorCannotPlayComesWholeThroughTheDemuxer) {
   }
 }
 
+TEST_F(AdaptiveStream, ALiveListOfWhichNobodyToldIsFollowedToItsEnd) {
+  make("-c copy -f hls -hls_time 1 s.m3u8");
+  mServer.serve("/l.m3u8", [loads = std::make_shared<int>()](const support::HttpRequest&) {
+    std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\ns0.ts\n#EXTINF:1,\ns1.ts\n";
+    if (++*loads > 3) list += "#EXTINF:1,\ns2.ts\n#EXT-X-ENDLIST\n";
+    return support::HttpReply{.body = list};
+  });
+  mUrl = mServer.url("/l.m3u8");
+  SourcerRig rig;
+  ASSERT_TRUE(Open(rig));
+  EXPECT_EQ(rig.TakeAll()[0].size(), 75u + 1);
+}
+
 TEST_F(AdaptiveStream, TheLimiterSlowsTheDownloadBeyondItsTarget) {
   // Half a megabyte for each second, which takes 0.1 s without a limit.
   make(

@@ -260,7 +260,6 @@ TEST_F(Extractor, EndsDamagedAndHostileListsWithAnError) {
                {List("0|n") + kEnd, true, false},
                {List("x") + kEnd, false, false},
                {List("n") + kEnd, false, false},
-               {List("0"), true, false},
                {naming("file://" + local), false, false},
                {naming("http://m.invalid" + local), false, false},
                {"#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\nmissing.m3u8\n", false, false},

@@ -147,7 +147,10 @@ int32_t HlsExtractor::ReadChunks(const std::function<int32_t(std::span<uint8_t>)
       ZudLogPrint(LOG_DEBUG, kHlsTag, "%s, read list data end!", "fetchDatasync");
       if (const int32_t result = TakeChunk("\n", remote, fetched); result != M3U_NEED_MORE)
         return result;
-      return fetched->playlist->parseLines("", 0, mbLive);
+      const int32_t result = fetched->playlist->parseLines("", 0, mbLive);
+      // Segments without an end are a live list, of which nobody told.
+      const bool live = result == M3U_NEED_MORE && fetched->playlist->size() > 0;
+      return live && remote && mayStart ? int32_t{HLS_NOT_FOR_US} : result;
     }
     if (count == AVERROR(EAGAIN)) {
       CThread::Sleep(kPoll);
