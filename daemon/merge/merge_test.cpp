@@ -151,6 +151,23 @@ TEST_F(Merge, TheSoundOfAnFlvKeepsItsPlaceBesideThePictures) {
   EXPECT_EQ(lead_of_sound(merged()), expected);
 }
 
+TEST_F(Merge, ThePicturesOfAnMp4StayWithTheSound) {
+  const auto lead_of_sound = [](const std::string& film) {
+    return std::stod(support::runShell(
+        "ffprobe -v error -show_entries packet=codec_type,pts_time -of csv=p=0 " + film +
+        R"( | awk -F, '!($1 in first) { first[$1] = $2 } END { print first["video"] - first["audio"] }')"));
+  };
+  // Reordered pictures, and sound that begins late.
+  for (const char* more : {"-bf 2", "-bf 2 -af asetpts=PTS+0.4/TB"}) {
+    SCOPED_TRACE(more);
+    download({.more = more});
+    ASSERT_EQ(merge(), kMergeDone);
+    const std::string film = mFolder / "merged.mp4";
+    ASSERT_TRUE(WriteWholeFile(film, merged()));
+    EXPECT_NEAR(lead_of_sound(film), lead_of_sound(mFilm), 0.005);
+  }
+}
+
 TEST_F(Merge, AStretchedFirstSampleDoesNotSlowTheWholeTrack) {
   download({.more = "-movflags frag_keyframe+empty_moov"});
   const std::string first = media_of(mFiles[0]);

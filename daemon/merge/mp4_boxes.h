@@ -41,6 +41,12 @@ struct tPair {
   int32_t second = 0;
 };
 
+// Shows a part of a track, or for a while nothing of it.
+struct CEdit {
+  int64_t duration = 0;    // in the movie's time scale
+  int64_t media_time = 0;  // in the track's; negative: nothing
+};
+
 // The boxes of the merged file. Each `size` counts the box's header too.
 
 struct CStsd {
@@ -80,6 +86,12 @@ struct CCtts {
   std::vector<tPair> runs;  // sample count, composition offset
 };
 
+// With the "edts" around it. Empty where the times of the samples say enough.
+struct CElst {
+  int64_t size = 0;
+  std::vector<CEdit> edits;
+};
+
 struct CStbl {
   int64_t size = 0;
   CStsd stsd;
@@ -101,7 +113,8 @@ struct CMdia {
   CMinf minf;
 };
 
-// A track as it is read from a slice, or, with `size` and `mdia`, as it is written.
+// A track as it is read from a slice, or, with `size`, `duration`, `elst` and `mdia`, as it is
+// written.
 struct CTrak {
   int64_t size = 0;
   uint32_t height = 0;
@@ -117,6 +130,9 @@ struct CTrak {
   std::vector<uint32_t> sample_sizes;
   std::vector<uint64_t> chunk_offsets;
   std::vector<tPair> composition_offsets;
+  std::vector<CEdit> edits;
+  uint32_t duration = 0;  // in the movie's time scale
+  CElst elst;
   CMdia mdia;
 
   void reset() { *this = {}; }

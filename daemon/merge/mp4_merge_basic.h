@@ -47,6 +47,7 @@ class Mp4_Merge_Basic {
   int analysis_stco(const CBuf& buf, CTrak& trak) const;
   int analysis_co64(const CBuf& buf, CTrak& trak) const;
   int analysis_ctts(const CBuf& buf, CTrak& trak) const;
+  int analysis_elst(const CBuf& buf, CTrak& trak) const;
   int get_samples(std::vector<CSample>& samples, const CTrak& trak, int slice);
   int get_video(CVideo& video, const CTrak& trak, int slice);
   int get_audio(CAudio& audio, const CTrak& trak, int slice);
@@ -74,11 +75,12 @@ class Mp4_Merge_Basic {
   void write_ftyp();
   void write_zqvo();
   void write_moov(const CMoov& moov);
-  void write_mvhd();
+  void write_mvhd(const CMoov& moov);
   void write_iods();
   void write_video_trak(const CTrak& trak);
   void write_audio_trak(const CTrak& trak);
-  void write_tkhd(const CTrak& trak, const media_track& track, uint32_t id, uint16_t volume);
+  void write_tkhd(const CTrak& trak, uint32_t id, uint16_t volume);
+  void write_edts(const CElst& elst);
   void write_video_mdia(const CMdia& mdia);
   void write_audio_mdia(const CMdia& mdia);
   void write_mdhd(const media_track& track);
@@ -114,7 +116,8 @@ class Mp4_Merge_Basic {
 
   CSlice mSlice;  // the one being read or copied from
   int64_t mCountedBytes = 0;
-  uint64_t mCreationTime = 0;  // seconds since 1904, from the first slice that tells; 0: unknown
+  uint32_t mSliceTimescale = 0;  // of the edit lists in the slice being read
+  uint64_t mCreationTime = 0;    // seconds since 1904, from the first slice that tells; 0: unknown
   bool mWriteFailed = false;
   std::vector<uint8_t> mCopyBuffer = std::vector<uint8_t>(64 * 1024);
 };

@@ -53,6 +53,19 @@ void spread(const std::vector<tPair>& runs, std::vector<CSample>& samples,
   }
 }
 
+// How far the edit list moves the track, in seconds.
+double shift_of(const CTrak& trak, uint32_t movie_timescale) {
+  double nothing = 0;
+  for (const auto& [duration, media_time] : trak.edits) {
+    if (media_time >= 0) {
+      return (movie_timescale > 0 ? nothing / movie_timescale : 0) -
+             static_cast<double>(media_time) / trak.timescale;
+    }
+    nothing += static_cast<double>(duration);
+  }
+  return 0;
+}
+
 float per_second(float units, const CTrak& trak) {
   return trak.sample_delta > 0
              ? static_cast<float>(trak.timescale) * units / static_cast<float>(trak.sample_delta)
@@ -137,6 +150,7 @@ int Mp4_Merge_Basic::analysis_moov(CMoov& moov, bool structure_only) {
 }
 
 void Mp4_Merge_Basic::analysis_mvhd(const CBuf& buf) {
+  if (const uint8_t* timescale = field(buf, 12, 20, 4)) mSliceTimescale = GetBE32(timescale);
   if (mCreationTime != 0 || buf.available() < 12) return;
   if (buf.cur[0] == 0) mCreationTime = GetBE32(buf.cur + 4);
   if (buf.cur[0] == 1) mCreationTime = GetBE64(buf.cur + 4);
@@ -175,9 +189,9 @@ int Mp4_Merge_Basic::analysis_child(std::string_view type, CBuf& payload, CTrak&
       {"stts", &Self::analysis_stts}, {"stss", &Self::analysis_stss},
       {"stsc", &Self::analysis_stsc}, {"stsz", &Self::analysis_stsz},
       {"stco", &Self::analysis_stco}, {"co64", &Self::analysis_co64},
-      {"ctts", &Self::analysis_ctts},
+      {"ctts", &Self::analysis_ctts}, {"elst", &Self::analysis_elst},
   };
-  for (const std::string_view container : {"trak", "mdia", "minf", "stbl"}) {
+  for (const std::string_view container : {"trak", "edts", "mdia", "minf", "stbl"}) {
     if (type == container) return analysis_container(payload, trak, depth + 1);
   }
   for (const auto& leaf : kLeaves) {
@@ -258,6 +272,18 @@ int Mp4_Merge_Basic::analysis_ctts(const CBuf& buf, CTrak& trak) const {
   return read_table(buf, 4, 8, trak.composition_offsets, get_pair);
 }
 
+int Mp4_Merge_Basic::analysis_elst(const CBuf& buf, CTrak& trak) const {
+  if (buf.available() < 1) return -1;
+  if (buf.cur[0] == 1) {
+    return read_table(buf, 4, 20, trak.edits, [](const uint8_t* entry) {
+      return CEdit{static_cast<int64_t>(GetBE64(entry)), static_cast<int64_t>(GetBE64(entry + 8))};
+    });
+  }
+  return read_table(buf, 4, 12, trak.edits, [](const uint8_t* entry) {
+    return CEdit{GetBE32(entry), static_cast<int32_t>(GetBE32(entry + 4))};
+  });
+}
+
 int Mp4_Merge_Basic::get_samples(std::vector<CSample>& samples, const CTrak& trak, int slice) {
   samples.clear();
   const std::vector<tPair>& runs = trak.chunk_runs;
@@ -287,6 +313,11 @@ int Mp4_Merge_Basic::get_track(media_track& track, const CTrak& trak, int slice)
   track.sample_delta = trak.sample_delta;
   if (get_samples(track.samples, trak, slice) != 0) return -1;
   spread(trak.sample_lengths, track.samples, &CSample::delta);
+  spread(trak.composition_offsets, track.samples, &CSample::composition_offset);
+  if (trak.timescale > 0) {
+    track.start =
+        static_cast<double>(track.first_time()) / trak.timescale + shift_of(trak, mSliceTimescale);
+  }
   return 0;
 }
 
@@ -296,7 +327,6 @@ int Mp4_Merge_Basic::get_video(CVideo& video, const CTrak& trak, int slice) {
   video.width = trak.width;
   video.height = trak.height;
 
-  spread(trak.composition_offsets, video.samples, &CSample::composition_offset);
   if (!trak.sync_samples) {
     for (CSample& each : video.samples) each.sync = 1;
     return 0;

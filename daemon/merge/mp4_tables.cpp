@@ -1,11 +1,16 @@
 #include "daemon/merge/mp4_tables.h"
 
+#include <algorithm>
+#include <cmath>
+#include <limits>
 #include <utility>
 
 namespace mxget {
 namespace {
 
 using namespace box_size;
+
+constexpr double kLeastShift = 0.001;  // seconds
 
 // A box of version, flags, a count and that many entries.
 int64_t table_size(size_t entries, int64_t width) {
@@ -15,6 +20,17 @@ int64_t table_size(size_t entries, int64_t width) {
 void add_to_runs(std::vector<tPair>& runs, int32_t value) {
   if (runs.empty() || runs.back().second != value) runs.push_back({0, value});
   ++runs.back().first;
+}
+
+// In the movie's time scale.
+uint32_t movie_time(double seconds) {
+  constexpr double kLongest = std::numeric_limits<uint32_t>::max();
+  return static_cast<uint32_t>(std::clamp(seconds * kMovieTimescale + 0.5, 0.0, kLongest));
+}
+
+uint32_t movie_duration(const media_track& track) {
+  if (track.samples.empty()) return 0;
+  return movie_time(static_cast<float>(track.duration()) / static_cast<float>(track.timescale));
 }
 
 // The tables that both kinds of track have.
@@ -31,13 +47,25 @@ CStbl get_stbl(const media_track& track, int32_t chunk, bool wide) {
   return stbl;
 }
 
-CTrak get_trak(CStbl stbl, int64_t media_header_size) {
+CTrak get_trak(const media_track& track, CStbl stbl, int64_t media_header_size) {
   CTrak trak;
+  trak.duration = movie_duration(track);
   trak.mdia.minf.size = kHeader + media_header_size + kDinf + stbl.size;
   trak.mdia.minf.stbl = std::move(stbl);
   trak.mdia.size = kHeader + kMdhd + kHdlr + trak.mdia.minf.size;
   trak.size = kHeader + kTkhd + trak.mdia.size;
   return trak;
+}
+
+// Places the track in a film that begins at that second of its first slice.
+void set_elst(CTrak& trak, const media_track& track, double film_start) {
+  std::vector<CEdit>& edits = trak.elst.edits;
+  const uint32_t wait = movie_time(track.start - film_start);
+  if (wait > 0) edits.push_back({wait, -1});
+  edits.push_back({trak.duration, std::max(0, track.first_time())});
+  trak.duration += wait;
+  trak.elst.size = kHeader + table_size(edits.size(), 12);
+  trak.size += trak.elst.size;
 }
 
 }  // namespace
@@ -108,20 +136,26 @@ CStbl get_audio_stbl(const CAudio& audio, int32_t chunk, bool wide) {
 }
 
 CTrak get_video_trak(const CVideo& video, int32_t chunk, bool wide) {
-  CTrak trak = get_trak(get_video_stbl(video, chunk, wide), kVmhd);
+  CTrak trak = get_trak(video, get_video_stbl(video, chunk, wide), kVmhd);
   trak.width = video.width;
   trak.height = video.height;
   return trak;
 }
 
 CTrak get_audio_trak(const CAudio& audio, int32_t chunk, bool wide) {
-  return get_trak(get_audio_stbl(audio, chunk, wide), kSmhd);
+  return get_trak(audio, get_audio_stbl(audio, chunk, wide), kSmhd);
 }
 
 CMoov get_moov(const CVideo& video, const CAudio& audio, const chunk_order& order, bool wide) {
   CMoov moov;
   moov.video = get_video_trak(video, order.video_chunk, wide);
   if (!audio.samples.empty()) moov.audio = get_audio_trak(audio, order.audio_chunk, wide);
+  // Only where the samples' own times would put picture and sound apart.
+  if (moov.audio && std::abs(video.shift() - audio.shift()) > kLeastShift) {
+    const double start = std::min(video.start, audio.start);
+    set_elst(*moov.video, video, start);
+    set_elst(*moov.audio, audio, start);
+  }
   moov.box_size = kHeader + kMvhd + kIods + moov.video->size + (moov.audio ? moov.audio->size : 0);
   return moov;
 }

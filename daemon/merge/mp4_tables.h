@@ -26,6 +26,8 @@ inline constexpr int64_t kSmhd = 16;
 inline constexpr int64_t kDinf = 36;
 }  // namespace box_size
 
+inline constexpr uint32_t kMovieTimescale = 600;
+
 CStsd get_stsd(const media_track& track);
 CStts get_stts(const media_track& track);
 CStss get_stss(const std::vector<CSample>& samples);

@@ -23,6 +23,10 @@ uint64_t media_track::duration() const {
   return sum;
 }
 
+double media_track::shift() const {
+  return timescale > 0 ? start - static_cast<double>(first_time()) / timescale : 0;
+}
+
 chunk_order::chunk_order(const CVideo& video, const CAudio& audio)
     : video_chunk(half_a_second(video.fps)),
       audio_chunk(half_a_second(audio.rate / CAudio::kFrameLength)),

@@ -23,12 +23,17 @@ struct media_track {
   std::string codec;           // four characters
   std::vector<uint8_t> entry;  // the sample entry behind its size and type
   int32_t timescale = 0;
+  double start = 0;  // when its first sample is shown, in seconds of the first slice
   std::vector<CSample> samples;
 
   int32_t length_of(const CSample& sample) const {
     return sample.delta > 0 ? sample.delta : sample_delta;
   }
   uint64_t duration() const;
+  // The time that the track itself gives to its first sample.
+  int32_t first_time() const { return samples.empty() ? 0 : samples.front().composition_offset; }
+  // How far the first slice's edit list moves the track, in seconds.
+  double shift() const;
 };
 
 struct CVideo : media_track {

@@ -14,19 +14,11 @@ using namespace box_size;
 
 constexpr uint64_t kMax32 = std::numeric_limits<uint32_t>::max();
 constexpr uint64_t kSecondsFrom1904To1970 = 2082844800;
-constexpr uint32_t kMovieTimescale = 600;
 constexpr uint32_t kMovieRate = 0x000103E8;  // not quite 1.0, as in all our files
 constexpr uint16_t kFullVolume = 0x0100;
 constexpr uint16_t kUndeterminedLanguage = 0x55C4;
 constexpr uint32_t kVideoTrackId = 1;
 constexpr uint32_t kAudioTrackId = 2;
-
-// In the movie's time scale.
-uint32_t movie_duration(const media_track& track) {
-  if (track.samples.empty()) return 0;
-  const float seconds = static_cast<float>(track.duration()) / static_cast<float>(track.timescale);
-  return static_cast<uint32_t>(std::min<double>(seconds * kMovieTimescale + 0.5, kMax32));
-}
 
 // For a track of which only the rate is known.
 void default_timing(media_track& track, float timescale, int32_t sample_delta) {
@@ -96,17 +88,17 @@ void Mp4_Merge_Basic::write_zqvo() { write_box(kZqvo, "zqvo"); }
 
 void Mp4_Merge_Basic::write_moov(const CMoov& moov) {
   write_box(moov.box_size, "moov");
-  write_mvhd();
+  write_mvhd(moov);
   write_iods();
   write_video_trak(*moov.video);
   if (moov.audio) write_audio_trak(*moov.audio);
 }
 
-void Mp4_Merge_Basic::write_mvhd() {
+void Mp4_Merge_Basic::write_mvhd(const CMoov& moov) {
   write_full_box(kMvhd, "mvhd");
   write_times();
   write_int4(kMovieTimescale);
-  write_int4(std::max(movie_duration(mVideo), movie_duration(mAudio)));
+  write_int4(std::max(moov.video->duration, moov.audio ? moov.audio->duration : 0));
   write_int4(kMovieRate);
   write_int2(kFullVolume);
   write_zero(10);
@@ -124,30 +116,44 @@ void Mp4_Merge_Basic::write_iods() {
 
 void Mp4_Merge_Basic::write_video_trak(const CTrak& trak) {
   write_box(trak.size, "trak");
-  write_tkhd(trak, mVideo, kVideoTrackId, 0);
+  write_tkhd(trak, kVideoTrackId, 0);
+  write_edts(trak.elst);
   write_video_mdia(trak.mdia);
 }
 
 void Mp4_Merge_Basic::write_audio_trak(const CTrak& trak) {
   write_box(trak.size, "trak");
-  write_tkhd(trak, mAudio, kAudioTrackId, kFullVolume);
+  write_tkhd(trak, kAudioTrackId, kFullVolume);
+  write_edts(trak.elst);
   write_audio_mdia(trak.mdia);
 }
 
-void Mp4_Merge_Basic::write_tkhd(const CTrak& trak, const media_track& track, uint32_t id,
-                                 uint16_t volume) {
+void Mp4_Merge_Basic::write_tkhd(const CTrak& trak, uint32_t id, uint16_t volume) {
   constexpr uint32_t kEnabled = 1;
   write_full_box(kTkhd, "tkhd", kEnabled);
   write_times();
   write_int4(id);
   write_zero(4);
-  write_int4(movie_duration(track));
+  write_int4(trak.duration);
   write_zero(12);  // reserved, layer, alternate group
   write_int2(volume);
   write_zero(2);
   write_matrix();
   write_int4(trak.width << 16);
   write_int4(trak.height << 16);
+}
+
+void Mp4_Merge_Basic::write_edts(const CElst& elst) {
+  constexpr uint32_t kNormalRate = 0x10000;
+  if (elst.edits.empty()) return;
+  write_box(elst.size, "edts");
+  write_full_box(elst.size - kHeader, "elst");
+  write_int4(elst.edits.size());
+  for (const auto& [duration, media_time] : elst.edits) {
+    write_int4(static_cast<uint32_t>(duration));
+    write_int4(static_cast<uint32_t>(media_time));
+    write_int4(kNormalRate);
+  }
 }
 
 void Mp4_Merge_Basic::write_video_mdia(const CMdia& mdia) {
