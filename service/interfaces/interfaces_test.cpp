@@ -158,6 +158,17 @@ TEST_F(Interfaces, ASignInOutlivesARestart) {
   EXPECT_NE(openApi(exchange, {{"stoken", ""}, {"ptoken", ""}, {"mvtk", ""}})["error"], 1);
 }
 
+TEST_F(Interfaces, OnlyAMemberDownloadsAPaidFilm) {
+  const std::string film = std::string("vid=") + samples::kPaidFilm;
+  const std::string download = film + "&ccode=03020201&stoken=";
+  EXPECT_EQ(playInfo(film)["trial"]["type"], "time");
+  EXPECT_EQ(playInfo(download)["trial"]["type"], "cannot");
+  EXPECT_EQ(playInfo(download + mService->viewers().signIn("Ann", false).stoken())["trial"]["type"],
+            "cannot");
+  EXPECT_FALSE(
+      playInfo(download + mService->viewers().signIn("Bob", true).stoken()).isMember("trial"));
+}
+
 TEST_F(Interfaces, EachViewerHasAHistoryWithOneEntryForAShow) {
   const Account ann = mService->viewers().signIn("Ann");
   const std::string token = ann.stoken();

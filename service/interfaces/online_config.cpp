@@ -40,6 +40,9 @@ Answer onlineConfig(const Question& question) {
   answer["e"]["lastts"] = 1;
   answer["e"]["ipinfo"]["ip"] = "127.0.0.1";
   if (action == "init") {
+    // What a download tells whom it is refused: a guest, or a user who is no member.
+    Json::Value& refusals = answer["method"]["mvmac_playerror_cfg"]["downloadError"];
+    refusals["3100"] = refusals["3101"] = "请登录或开通黄金会员";
     answer["method"]["mvmac_interface"] = Json::objectValue;
     answer["method"]["mvmac_channel"]["data"] = channels(question);
   }

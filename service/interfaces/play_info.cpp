@@ -7,6 +7,7 @@
 #include <future>
 
 #include "common/osal/ascii_text.h"
+#include "common/osal/hex_text.h"
 #include "service/interface.h"
 #include "service/samples.h"
 #include "service/texts.h"
@@ -17,6 +18,7 @@ namespace {
 constexpr int kNoSuchVideo = -1001;
 constexpr int kPasswordNeeded = -2002;
 constexpr int kWrongPassword = -2003;
+constexpr const char* kDownloadClient = "03020201";  // as "ccode"
 constexpr const char* kFirstLanguage = "guoyu";
 constexpr const char* kSecondLanguage = "en";
 
@@ -172,7 +174,10 @@ void addSubtitle(const Question& question, const Entry& entry, Json::Value& data
 }
 
 void addRights(const Question& question, const Entry& entry, Json::Value& data) {
-  const auto account = question.viewers.accountOf(question.cookie("P_sck"));
+  // The download client has no cookies.
+  const bool isDownload = question.parameter("ccode") == kDownloadClient;
+  const auto account = question.viewers.accountOf(
+      isDownload ? PercentDecoded(question.parameter("stoken")) : question.cookie("P_sck"));
   if (account) {
     data["user"]["uid"] = data["user"]["mxid"] = account->id;
     data["user"]["vip"] = account->isMember ? "1" : "0";
@@ -181,8 +186,9 @@ void addRights(const Question& question, const Entry& entry, Json::Value& data) 
   data["fee"]["paid"] = 1;
   data["fee"]["paid_type"].append("mon");
   if (account && account->isMember) return;
-  data["trial"]["type"] = "time";
-  data["trial"]["time"] = samples::kTrialSeconds;
+  // A trial is for watching only.
+  data["trial"]["type"] = isDownload ? "cannot" : "time";
+  if (!isDownload) data["trial"]["time"] = samples::kTrialSeconds;
 }
 
 }  // namespace
