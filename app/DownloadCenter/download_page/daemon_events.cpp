@@ -8,6 +8,7 @@
 #include "app/DownloadCenter/records/task_states.h"
 #include "app/kit/user_notifications.h"
 #include "common/osal/product_folders.h"
+#include "common/xo/util/support_helpers.h"
 #include "sdk/values/safe_value.h"
 #include "sdk/values/url_encode.h"
 
@@ -188,7 +189,7 @@ void Page::updateStateChanged(const QString& json) {
   }
   const bool changed = video->state != before;
   if (changed && video->state == kFinished) finishVideo(video);
-  if (changed && video->state == kFailed) askForCount(*video);
+  if (changed && video->state == kFailed) explainFailure(*video);
   saveTasks(changed);
 }
 
@@ -210,6 +211,16 @@ void Page::takeSingleState(const VideoPtr& video, const TaskPtr& task, int code)
 
 // Only replies carry the count. The pause of a task that has ended is refused, and that is one.
 void Page::askForCount(const VideoItem& ended) { downloadWrapInterface->onPause(ended.tid); }
+
+void Page::explainFailure(VideoItem& video) {
+  askForCount(video);
+  updateSysSpace();
+  // The daemon gives no code for this. The merge needs room for the film once more.
+  const double room = SystemInfor::fileSystemFreeSpace().value_or(video.filesize);
+  if (video.errorCode.isEmpty() && room < video.filesize) {
+    video.showErrorCode(task_errors::kDiskFull);
+  }
+}
 
 void Page::finishVideo(const VideoPtr& video) {
   askForCount(*video);

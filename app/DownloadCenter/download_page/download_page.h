@@ -139,6 +139,7 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
 
  protected:
   void resizeEvent(QResizeEvent*) override { windowChange(); }
+  void showEvent(QShowEvent*) override { updateSysSpace(); }
 
  private:
   using Action = std::function<void()>;
@@ -172,6 +173,7 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   void takeEpisodeState(const VideoPtr& video, const TaskPtr& task, int code);
   void takeSingleState(const VideoPtr& video, const TaskPtr& task, int code);
   void askForCount(const VideoItem& ended);
+  void explainFailure(VideoItem& video);
   void finishVideo(const VideoPtr& video);
   void saveTasks(bool changed = true);
 

@@ -270,6 +270,14 @@ TEST_F(Downloads, AFailedMergeShowsAndCanBeRetried) {
   EXPECT_THAT(QDir(download_folders::videos()).entryList({"*.qvx"}), testing::IsEmpty());
 }
 
+TEST_F(Downloads, AFilmTooLargeForTheDiskSaysSo) {
+  addAndCatchRunning({samples::kPlainFilm});
+  mPage->videoArray[0]->filesize = 1e18;
+  const QString event = R"({"tid": "%1", "state": "DL_DOWNLOAD_FAILED"})";
+  mPage->updateStateChanged(event.arg(mPage->videoArray[0]->tid));
+  EXPECT_EQ(cell(0)->errorNoteField->text(), "磁盘空间不足请清理后重试");
+}
+
 TEST_F(Downloads, AMembersVideoStopsAtLogoutAndAGuestCannotRetryIt) {
   addAndCatchRunning({samples::kPlainFilm});
   mPage->videoArray[0]->download_status = kDownloadForMembers;

@@ -22,6 +22,7 @@ namespace task_errors {
 
 inline const QString kDaemonGone = QStringLiteral("2905");
 inline const QString kMembersOnly = QStringLiteral("2007");
+inline const QString kDiskFull = QStringLiteral("2906");
 
 }  // namespace task_errors
 

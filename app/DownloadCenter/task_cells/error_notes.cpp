@@ -22,6 +22,7 @@ QString downloadErrorNote(const QString& code) {
     QStringList codes;
   } kNotes[] = {
       {kGeneralNote, {task_errors::kDaemonGone}},
+      {"磁盘空间不足请清理后重试", {task_errors::kDiskFull}},
       {"视频转码中", {"-1000"}},
       {"视频审核中", {"-1001"}},
       {"屏蔽已被视频", {"-1002"}},
