@@ -34,7 +34,7 @@ std::optional<std::string> element_f(const std::string& xml) {
 }  // namespace
 
 int source_pn_resource::download_i(read_ctx_ptr context) {
-  if (!context || context->nth < 0) return -1;
+  if (source_mx_resource_base::download_i(context) < 0) return -1;
   logger().log(LM_DEBUG,
                "source_pn_resource::download_i #%d request for [%" PRId64 ", %" PRId64 "]\n",
                context->nth, context->first, context->last);
@@ -55,16 +55,9 @@ int source_pn_resource::flvsvc_get_flashpath(read_ctx_ptr context) {
 void source_pn_resource::flvsvc_get_flashpath_on_connect(const error_code& error,
                                                          connection_ptr connection,
                                                          read_ctx_ptr context) {
-  context->result = 0;
-  if (error) {
-    fail_range(error, context, connection, kConnectionRefused);
-    logger().log(LM_DEBUG,
-                 "source_pn_resource::flvsvc_get_flashpath_on_connect ec %s  #%d [%" PRId64
-                 ", %" PRId64 "] real_uri %s\n",
-                 error.message().c_str(), context->nth, context->first, context->last,
-                 BlankSecrets(context->real_uri).c_str());
-  }
-  notify_step(FLASH_PATH_CONNECT, *connection, error);
+  end_flash_path_connect(error, connection, context, FLASH_PATH_CONNECT,
+                         "source_pn_resource::flvsvc_get_flashpath_on_connect ec %s  #%d [%" PRId64
+                         ", %" PRId64 "] real_uri %s\n");
 }
 
 void source_pn_resource::flvsvc_get_flashpath_on_data(const error_code& error,

@@ -175,6 +175,10 @@ class source_mx_resource_base : public source,
   /// Asks the segment's address where its bytes are.
   int request_flash_path(const read_ctx_ptr& context, bool wholeBody, handler onConnect,
                          handler onData);
+  /// Ends its first step. `failure` is a log's format for the error's text, the segment, the
+  /// range's ends and the address.
+  void end_flash_path_connect(const error_code& error, const connection_ptr& connection,
+                              const read_ctx_ptr& context, int itype, const char* failure);
   /// Asks `real_uri` for the bytes from `rd` on.
   int request_range(const read_ctx_ptr& context, handler onConnect, handler onData);
   /// Puts what has come of a range's answer into the cache, and ends this step of the range.

@@ -100,6 +100,19 @@ int source_mx_resource_base::request_flash_path(const read_ctx_ptr& context, boo
                           {segment->url, wholeBody, std::move(onConnect), std::move(onData)});
 }
 
+void source_mx_resource_base::end_flash_path_connect(const error_code& error,
+                                                     const connection_ptr& connection,
+                                                     const read_ctx_ptr& context, int itype,
+                                                     const char* failure) {
+  context->result = 0;
+  if (error) {
+    fail_range(error, context, connection, kConnectionRefused);
+    logger().log(LM_DEBUG, failure, error.message().c_str(), context->nth, context->first,
+                 context->last, BlankSecrets(context->real_uri).c_str());
+  }
+  notify_step(itype, *connection, error);
+}
+
 int source_mx_resource_base::request_range(const read_ctx_ptr& context, handler onConnect,
                                            handler onData) {
   if (!context) return -1;
