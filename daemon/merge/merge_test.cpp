@@ -100,41 +100,45 @@ class Merge : public testing::Test {
   std::vector<std::string> mFiles;
 };
 
-TEST_F(Merge, TheFilmComesOutAsItWentIn) {
-  const struct {
-    const char* what;
-    MediaOptions film;
-    char kind;
-  } cases[] = {
-      {"MP4", kMp4, 102},
-      {"no sound", {.audio = ""}, 102},
-      {"sound of one sample size", {.audio = "ac3"}, 102},
-      {"only key frames", {.more = "-g 1"}, 102},
-      {"a time code", {.more = "-timecode 01:00:00:00"}, 102},
-      {"uneven frame times",
-       {.more = "-vf 'select=lt(mod(n\\,25)\\,9)+not(mod(n\\,4))+gt(mod(n\\,25)\\,21)' -fps_mode "
-                "passthrough -bf 0 -force_key_frames 1,2"},
-       102},
-      {"FLV", kFlv, 101},
-      {"FLV of an older codec", {.video = "flv", .audio = "", .container = "flv"}, 101},
-  };
-  for (const auto& c : cases) {
-    SCOPED_TRACE(c.what);
-    download(c.film);
-    ASSERT_EQ(mFiles.size(), 3u);
-    ASSERT_EQ(merge(), kMergeDone);
-    EXPECT_EQ(segments_left(), 0u);
-    EXPECT_THAT(outputs(), ElementsAre("film.qvx"));
-    EXPECT_EQ(ReadWholeFile(mDest)->substr(0, 34),
-              "MV\x22\0\1\0\0\0\0\0\0\1\0\0\1"s + c.kind + "\0\0\0\0\0\0\0\0\1\1\1\1\0\0\0\0\0\2"s);
+struct FilmKind {
+  const char* name;
+  MediaOptions film;
+  char kind;
+};
+void PrintTo(const FilmKind& each, std::ostream* out) { *out << each.name; }
 
-    const std::string film = mFolder / ("merged." + c.film.container);
-    ASSERT_TRUE(WriteWholeFile(film, merged()));
-    const std::string expected = checksums(mFilm);
-    EXPECT_GE(std::ranges::count(expected, '\n'), 75);
-    EXPECT_EQ(checksums(film), expected);
-    EXPECT_EQ(timing(film), timing(mFilm));
-  }
+class EachKindOfFilm : public Merge, public testing::WithParamInterface<FilmKind> {};
+INSTANTIATE_TEST_SUITE_P(
+    , EachKindOfFilm,
+    testing::Values(
+        FilmKind{"Mp4", kMp4, 102}, FilmKind{"WithoutSound", {.audio = ""}, 102},
+        FilmKind{"SoundOfOneSampleSize", {.audio = "ac3"}, 102},
+        FilmKind{"OnlyKeyFrames", {.more = "-g 1"}, 102},
+        FilmKind{"TimeCode", {.more = "-timecode 01:00:00:00"}, 102},
+        FilmKind{"UnevenFrameTimes",
+                 {.more = "-vf 'select=lt(mod(n\\,25)\\,9)+not(mod(n\\,4))+gt(mod(n\\,25)\\,21)' "
+                          "-fps_mode passthrough -bf 0 -force_key_frames 1,2"},
+                 102},
+        FilmKind{"Flv", kFlv, 101},
+        FilmKind{"FlvOfAnOlderCodec", {.video = "flv", .audio = "", .container = "flv"}, 101}),
+    [](const auto& each) { return each.param.name; });
+
+TEST_P(EachKindOfFilm, ComesOutAsItWentIn) {
+  download(GetParam().film);
+  ASSERT_EQ(mFiles.size(), 3u);
+  ASSERT_EQ(merge(), kMergeDone);
+  EXPECT_EQ(segments_left(), 0u);
+  EXPECT_THAT(outputs(), ElementsAre("film.qvx"));
+  EXPECT_EQ(ReadWholeFile(mDest)->substr(0, 34), "MV\x22\0\1\0\0\0\0\0\0\1\0\0\1"s +
+                                                     GetParam().kind +
+                                                     "\0\0\0\0\0\0\0\0\1\1\1\1\0\0\0\0\0\2"s);
+
+  const std::string film = mFolder / ("merged." + GetParam().film.container);
+  ASSERT_TRUE(WriteWholeFile(film, merged()));
+  const std::string expected = checksums(mFilm);
+  EXPECT_GE(std::ranges::count(expected, '\n'), 75);
+  EXPECT_EQ(checksums(film), expected);
+  EXPECT_EQ(timing(film), timing(mFilm));
 }
 
 TEST_F(Merge, TheSoundOfAnFlvKeepsItsPlaceBesideThePictures) {
