@@ -99,8 +99,7 @@ int cache_aggregation::save_to_file() {
   if (!open_swap_file()) return kFileError;
   bool written = true;
   for (const auto& [last, record] : blocks) {
-    if (!written || record->status() != buffer::IN_MEMORY) break;
-    written = write_block(*record);
+    if (record->status() == buffer::IN_MEMORY) written = written && write_block(*record);
   }
   const bool closed = (wasOpen && written) || close_swap_file();
   return written && closed ? 0 : kFileError;
