@@ -192,7 +192,7 @@ void TaskCollectionViewItem::showProgress() {
 }
 
 void TaskCollectionViewItem::showTitle() {
-  titleLabel->setText(mTask->title());
+  titleLabel->setText(mTask->title().simplified());  // there is room for one line
   titleLabel->setToolTip(Qt::convertFromPlainText(mTask->title()));
 }
 
