@@ -29,8 +29,9 @@ std::string version(const task_host& host, VER_INFO which) {
   return "MAC" + host.addition_info(which);
 }
 
+// The record has a digit itself when it comes from the play-info service.
 const char* member_digit(const mvpn_video_info_ext& video) {
-  return video.vip == "true" ? "1" : "0";
+  return video.vip == "1" || video.vip == "true" ? "1" : "0";
 }
 
 std::string at_least_four_digits(int code) {

@@ -191,6 +191,7 @@ TEST_F(DownloadTask, DeletingClosesAndClearsOnTheMainPoolAfterTheTaskIsGone) {
 
 TEST_F(DownloadTask, ReportsANetworkFailureWithoutTheUsersTokens) {
   scripted->video.requestUrl = "https://play/get.json?vid=X&stoken=SECRET&password=SECRET";
+  scripted->video.vip = "1";
   task->error_class(local_error_code);
   task->error_code(-28);
   task->status(DL_DOWNLOAD_FAILED);
@@ -198,7 +199,7 @@ TEST_F(DownloadTask, ReportsANetworkFailureWithoutTheUsersTokens) {
   EXPECT_THAT(reports[0], MatchesRegex("ztid=[0-9a-f]{40}&track_view_code=M0000000000000028"
                                        "&ccode=03020201&ups_url=https[^&]*&cdn_url=&error_type=0001"
                                        "&error_code=0028&user_timestamp=[0-9]+&ip=&userid="
-                                       "&player_version=MAC0&vip=0&os=MAC1"));
+                                       "&player_version=MAC0&vip=1&os=MAC1"));
   EXPECT_THAT(reports[0], Not(HasSubstr("SECRET")));
 }
 
