@@ -91,6 +91,18 @@ TEST_F(Discovery, WhatIsPlainlyNoNewRendererCostsNoDownload) {
   }
 }
 
+TEST_F(Discovery, ASlowDeviceHoldsUpTheOthersOnlyOnce) {
+  ScriptedRenderer slow(mNetwork.ssdpPort());
+  slow.server().serve("/description.xml", support::HttpReply{.delay = 3500ms, .status = 404});
+  start();
+  for (int i = 0; i < 5; ++i) slow.announce();
+  ASSERT_TRUE(waitUntil([&] { return !slow.server().requests().empty(); }));
+  const ScriptedRenderer television(mNetwork.ssdpPort());
+  television.announce();
+  awaitListed(television.udn());
+  EXPECT_EQ(slow.server().requests().size(), 1u);
+}
+
 TEST_F(Discovery, AListOfAddressesBringsTenRenderersBehindOurRouter) {
   start();
   std::deque<ScriptedRenderer> televisions;
