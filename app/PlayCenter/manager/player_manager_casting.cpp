@@ -116,8 +116,12 @@ void PlayerManager::quitWirelessPlay(bool backToWindow) {
   startLocalPlayAfterWirelessPlay();
 }
 
+// A file has no play record, but the bar shows how far the renderer came. If that never began to
+// play, the window goes on where it stands.
 void PlayerManager::startLocalPlayAfterWirelessPlay() {
-  const int position = MVHD_asInt(getCurrentProjPlayTime());
+  const bool isOnline = mPlayerModel.isOnlinePlayType();
+  const int position =
+      MVHD_asInt(isOnline ? getCurrentProjPlayTime() : mControllerVC->currentTime());
   resumePlayer();
-  seekPlayer(position);
+  if (isOnline || position > 0) seekPlayer(position);
 }

@@ -137,6 +137,21 @@ TEST_F(Watching, ACastGoesOnWhereTheWindowWasAndFollowsTheShow) {
   EXPECT_TRUE(eventually([&] { return sent("Stop") == 2 && bar->currentTime() > 15; }));
 }
 
+TEST_F(Watching, AFileGoesOnInTheWindowWhereItsCastWas) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  manager.openLocal({{"filepath", support::mediaFile({.seconds = 30}).c_str()}});
+  ASSERT_TRUE(plays());
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
+  tv.set("RelTime", "0:00:20");
+  ASSERT_TRUE(eventually([&] { return bar->currentTime() == 20; }));
+  cast->view()->stopButton->click();
+  ASSERT_TRUE(eventually([&] { return bar->currentTime() != 20; }));
+  EXPECT_GT(bar->currentTime(), 15);
+}
+
 TEST_F(Watching, ASwitchDuringACastSendsOnlyTheNewStream) {
   support::ScriptedRenderer tv(network.ssdpPort());
   const auto addresses = [&] {
