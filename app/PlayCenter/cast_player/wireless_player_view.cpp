@@ -9,7 +9,7 @@
 namespace {
 
 constexpr QSize kContainer(800, 100);
-constexpr QRect kStateLine(0, 0, 800, 28);
+constexpr QRect kStateLine(0, -4, 800, 36);  // 28 high, and room for what hangs below the line
 constexpr QRect kAlert(272, 2, 24, 24);
 constexpr QRect kCentredButton(348, 66, 103, 32);
 constexpr int kButtonShift = 71;  // to either side, when there are two
