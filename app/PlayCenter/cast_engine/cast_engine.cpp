@@ -189,23 +189,25 @@ void MXCoreMultiScreevIzudirInternal::updateDlnaDevList(const QString& addedUuid
   if (switches().isAutoDetectWifi()) lastAddedWifiSsid = getWifiSSID();
   dlnaList.clear();
   for (const ClientObject& client : player->getClients()) {
+    if (client.name.isEmpty() || client.uuid.isEmpty()) continue;
     dlnaList.append(MXCoreMultiScreenDevice::createDevice(client));
     dlnaList.last().deviceFullName = client.name;
-    followListedRenderer(dlnaList.last());
+    followListedRenderer(dlnaList.last(), client.uuid == addedUuid);
   }
   if (dlnaList.isEmpty()) playingDevice.reset();
   if (const auto* added = getMultiScreenDevByUuid(addedUuid)) reportIfNew(*added);
   postEvent({{"opType", "updateDeviceList"}, {"networkChange", false}});
 }
 
-void MXCoreMultiScreevIzudirInternal::followListedRenderer(
-    const MXCoreMultiScreenDevice& renderer) {
-  if (!playingDevice) return checkAndSyncProjInfo(renderer.uuid);
-  if (playingDevice->uuid == renderer.uuid) playingDevice = renderer;
-  if (isNeedCheckProjInfo && renderer.uuid == lastProjUuid) {
-    checkAndSyncProjInfo(renderer.uuid);
-    isNeedCheckProjInfo = false;
-  }
+void MXCoreMultiScreevIzudirInternal::followListedRenderer(const MXCoreMultiScreenDevice& renderer,
+                                                           bool isAdded) {
+  if (renderer.uuid != lastProjUuid) return;
+  // Renderers say goodbye and come back while they play. The control point has then forgotten that
+  // this one was chosen, and the next video must find it too.
+  const bool isCasting = state != kStopped;
+  const bool hasReturned = !playingDevice || (isAdded && isCasting);
+  if (playingDevice || isCasting) playingDevice = renderer;
+  if (hasReturned || std::exchange(isNeedCheckProjInfo, false)) checkAndSyncProjInfo(renderer.uuid);
 }
 
 void MXCoreMultiScreevIzudirInternal::reportIfNew(const MXCoreMultiScreenDevice& renderer) {

@@ -111,7 +111,7 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   void watchNetwork(ReachabilityMonitor* network);
   void networkChanged(bool isReachable);
   void p_multiScreenSearch();
-  void followListedRenderer(const MXCoreMultiScreenDevice& renderer);
+  void followListedRenderer(const MXCoreMultiScreenDevice& renderer, bool isAdded);
   void reportIfNew(const MXCoreMultiScreenDevice& renderer);
 
   void startProjection(const QString& url, const QString& title, double start);

@@ -45,6 +45,7 @@ void MXCoreMultiScreevIzudirInternal::retryPlay() {
   const auto* renderer = getMultiScreenDevByUuid(lastProjUuid);
   if (!renderer) {
     playingDevice.reset();
+    startSearchDevice();  // it may be back without having said so
     return postEvent({{"opType", "showToast"}, {"toast", "请检查电视端网络是否出现异常"}});
   }
   playingDevice = *renderer;
