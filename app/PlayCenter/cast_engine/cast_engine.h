@@ -98,6 +98,12 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
     std::function<void()> next = {};  // starts the latest projection
   };
 
+  // What the polling asks each second, unless its last request is still under way.
+  struct Question {
+    std::weak_ptr<void> request = {};  // expires with it, also when no answer comes
+    Clock::time_point askedAt = {};
+  };
+
   explicit MXCoreMultiScreevIzudirInternal(ReachabilityMonitor* network);
 
   static const MXWirelessVantorManager& switches();
@@ -124,6 +130,7 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
 
   void p_startTimer() { positionTimer.start(); }
   void p_keepConnect();
+  bool mayAsk(const Question& question) const;
   void positionAnswered(int64_t milliseconds);
   void transportStateAnswered(const QString& transportState);
   void playingAnswered();
@@ -150,8 +157,16 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
     };
   }
 
-  // The same for the "Stop" and the address that begin a projection. Requests travel side by side
-  // and could overtake each other, so the next projection to this renderer waits for the answer.
+  // The same for a question of the polling.
+  template <class Value>
+  std::function<void(Value)> asking(Question& question, auto work) {
+    const auto request = std::make_shared<bool>();
+    question = {request, now()};
+    return [request, answered = onMain<Value>(work)](Value value) { answered(value); };
+  }
+
+  // And for the "Stop" and the address that begin a projection. Requests travel side by side and
+  // could overtake each other, so the next projection to this renderer waits for the answer.
   template <class... Value>
   std::function<void(Value...)> holdingTurn(const QString& uuid, auto work) {
     mTurn = {uuid, mProjection};
@@ -182,6 +197,8 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   bool isGetSetAVUrlResult = false;
   bool isUserEverProjectVideo = false;
   int32_t mStoppedCount = 0;  // answers in a row
+  Question mPositionQuestion;
+  Question mStateQuestion;
   Clock::time_point lastGetStateTime;
   Clock::time_point firstPlayingStateTime;
   std::chrono::seconds projAliveTime{30};

@@ -11,22 +11,35 @@ namespace {
 constexpr int kStoppedAnswersForgiven = 10;
 constexpr std::chrono::seconds kSettlingTime{20};
 
+// Each request to a renderer that hangs takes one of the few threads for half a minute. Asked every
+// second all the same, it would soon hold up what the viewer asks of another renderer.
+constexpr std::chrono::seconds kPatience{10};
+
 constexpr double kLongestStartNotSought = 10'000;  // milliseconds
 constexpr double kEndMargin = 5;                   // seconds
 
 }  // namespace
 
 void MXCoreMultiScreevIzudirInternal::p_keepConnect() {
-  if (state == kPlaying) {
-    player->getCurrentPosition(onMain<int64_t>([this](int64_t time) { positionAnswered(time); }),
-                               nullptr);
+  if (state == kPlaying && mayAsk(mPositionQuestion)) {
+    player->getCurrentPosition(
+        asking<int64_t>(mPositionQuestion, [this](int64_t time) { positionAnswered(time); }),
+        nullptr);
   }
-  player->getTransportState(
-      onMain<QString>([this](const QString& answer) { transportStateAnswered(answer); }), nullptr);
+  if (mayAsk(mStateQuestion)) {
+    player->getTransportState(
+        asking<QString>(mStateQuestion,
+                        [this](const QString& answer) { transportStateAnswered(answer); }),
+        nullptr);
+  }
   if (now() - lastGetStateTime <= projAliveTime) return;
   positionTimer.stop();
   sendError(MXCoreWirelessPlayerDelegate::kRendererSilent);
   notifyProjAliveTimeout();
+}
+
+bool MXCoreMultiScreevIzudirInternal::mayAsk(const Question& question) const {
+  return question.request.expired() || now() - question.askedAt >= kPatience;
 }
 
 void MXCoreMultiScreevIzudirInternal::positionAnswered(int64_t milliseconds) {

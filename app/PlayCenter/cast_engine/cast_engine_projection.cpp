@@ -59,6 +59,7 @@ void MXCoreMultiScreevIzudirInternal::startProjection(const QString& url, const 
   ++mProjection;
   positionTimer.stop();
   mStoppedCount = 0;
+  mPositionQuestion = mStateQuestion = {};
   mIsStartSeekInDoubt = false;
 
   MXCoreMultiScreenDevice renderer = *playingDevice;

@@ -259,6 +259,36 @@ TEST_F(Cast, AStartPositionThatTheRendererDroppedIsSoughtAgain) {
   }));
 }
 
+TEST_F(Cast, ARendererThatHangsHoldsUpNoOther) {
+  playAt(42);
+  tv.server().serve("/AVTransport/control", support::HttpReply{.delay = 30s});
+  const size_t before = tv.server().requests().size();
+  int ticks = 0;
+  QObject::connect(&engine.positionTimer, &QTimer::timeout, &listener, [&] { ++ticks; });
+  ASSERT_TRUE(runUntil([&] { return ticks > 30; }));
+  const ScriptedRenderer other(ssdpPort());
+  ASSERT_TRUE(isListed(other));
+  cast(other);
+  EXPECT_TRUE(got(other, "SetAVTransportURI"));
+  EXPECT_LE(tv.server().requests().size(), before + 4);
+}
+
+TEST_F(Cast, ARendererThatLeavesForAMomentStaysInUse) {
+  playAt(42);
+  std::list<ScriptedRenderer> others;  // at first it is the only one
+  for (const int position : {50, 51}) {
+    ASSERT_TRUE(runUntil([&] {
+      tv.sayByebye();
+      return !engine.getMultiScreenDevByUuid(tv.udn().c_str());
+    }));
+    ASSERT_TRUE(isListed(tv));
+    EXPECT_EQ(player.currentPlayDeviceInfo()["uuid"], tv.udn().c_str());
+    tv.set("RelTime", "0:00:" + std::to_string(position));
+    EXPECT_TRUE(runUntil([&] { return player.currentTime() == position; }));
+    ASSERT_TRUE(isListed(others.emplace_back(ssdpPort())));
+  }
+}
+
 TEST_F(Cast, AfterTheNetworkHasReturnedARetryGoesOnAtThePosition) {
   playAt(42);
   setConnected(false);
