@@ -1,6 +1,7 @@
 #include "common/http_server/http_listener.h"
 
 #include <csignal>
+#include <deque>
 
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
@@ -24,6 +25,9 @@ using asio::ip::tcp;
 
 constexpr std::chrono::milliseconds kAcceptAgainAfter(100);
 constexpr std::chrono::seconds kRequestTimeLimit(60);
+// Each takes two descriptors, and a program often has no more than 1024. Some renderers open a new
+// connection for every seek, and leave the old one standing.
+constexpr size_t kMostConnections = 100;
 
 HttpRequest readable(const http::request<http::string_body>& request) {
   HttpRequest result{
@@ -46,6 +50,20 @@ asio::awaitable<http::request<http::string_body>> readRequest(tcp::socket& socke
   http::request<http::string_body> request;
   co_await http::async_read(socket, buffer, request, use_awaitable);
   co_return request;
+}
+
+using Connections = std::deque<std::weak_ptr<tcp::socket>>;  // oldest first
+
+void makeRoom(Connections& connections) {
+  std::erase_if(connections, [](const auto& connection) { return connection.expired(); });
+  if (connections.size() < kMostConnections) return;
+  if (const auto oldest = connections.front().lock()) {
+    asio::post(oldest->get_executor(), [oldest] {
+      boost::system::error_code ignored;
+      oldest->close(ignored);
+    });
+  }
+  connections.pop_front();
 }
 
 void serve(asio::io_context& io) {
@@ -74,14 +92,17 @@ std::string HttpListener::baseAddress() const {
 }
 
 asio::awaitable<void> HttpListener::accept() {
+  Connections connections;
   for (;;) {
     boost::system::error_code error;
     // A strand for each connection, as its timer touches the socket too.
     const auto strand = asio::make_strand(mIo);
-    Socket socket(strand);
-    co_await mAcceptor.async_accept(socket, asio::redirect_error(use_awaitable, error));
+    const auto socket = std::make_shared<Socket>(strand);
+    co_await mAcceptor.async_accept(*socket, asio::redirect_error(use_awaitable, error));
     if (!error) {
-      asio::co_spawn(strand, converse(std::move(socket)), asio::detached);
+      makeRoom(connections);
+      connections.push_back(socket);
+      asio::co_spawn(strand, converse(socket), asio::detached);
       continue;
     }
     // Out of descriptors, most likely: some come back when connections end.
@@ -90,12 +111,12 @@ asio::awaitable<void> HttpListener::accept() {
   }
 }
 
-asio::awaitable<void> HttpListener::converse(Socket socket) {
-  socket.set_option(tcp::no_delay(true));
+asio::awaitable<void> HttpListener::converse(std::shared_ptr<Socket> socket) {
+  socket->set_option(tcp::no_delay(true));
   boost::beast::flat_buffer buffer;
   for (bool open = true; open;) {
-    const auto request = co_await readRequest(socket, buffer);
-    const bool complete = co_await mResponder(socket, readable(request));
+    const auto request = co_await readRequest(*socket, buffer);
+    const bool complete = co_await mResponder(*socket, readable(request));
     open = complete && request.keep_alive();
   }
 }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 #include <thread>
 #include <utility>
@@ -15,8 +16,9 @@
 
 namespace service {
 
-// Accepts HTTP/1.1 connections and reads their requests, on threads of its own. The destructor
-// drops all connections and waits for the threads.
+// Accepts HTTP/1.1 connections and reads their requests, on threads of its own. The oldest one
+// gives way when there are very many. The destructor drops all connections and waits for the
+// threads.
 class HttpListener {
  public:
   using Socket = boost::asio::ip::tcp::socket;
@@ -33,7 +35,7 @@ class HttpListener {
 
  private:
   boost::asio::awaitable<void> accept();
-  boost::asio::awaitable<void> converse(Socket socket);
+  boost::asio::awaitable<void> converse(std::shared_ptr<Socket> socket);
 
   const Responder mResponder;
   boost::asio::io_context mIo;

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <fstream>
 
@@ -153,8 +154,8 @@ TEST(FileServer, GivesOutTheOfferedFilmsAndNothingElse) {
                {"", path + "x", "404"},
                {"", "/../etc/passwd", "404"},
                {"", gone, "404"}};
-  // Meanwhile more connections than the server has threads read nothing.
-  const std::string stalled = "for i in 1 2 3 4 5; do exec {s}<>/dev/tcp/127.0.0.1/" +
+  // Meanwhile more connections than the server has threads, or keeps, read nothing.
+  const std::string stalled = "for i in {1..200}; do exec {s}<>/dev/tcp/127.0.0.1/" +
                               std::to_string(port) + "; printf \"GET " + path +
                               " HTTP/1.1\\r\\n\\r\\n\" >&$s; done; ";
   for (const auto& [options, target, wanted] : cases) {
@@ -165,6 +166,8 @@ TEST(FileServer, GivesOutTheOfferedFilmsAndNothingElse) {
         wanted)
         << options << " " << target;
   }
+  const std::string descriptors = "ls /proc/" + std::to_string(getpid()) + "/fd | wc -l";
+  EXPECT_LT(std::stoi(support::runShell("bash -c '" + stalled + descriptors + "'")), 250);
 }
 
 }  // namespace
