@@ -88,7 +88,8 @@ void MultiScreenDeviceListView::setUpCloseButton() {
 
 QList<MVWirelessDevice> MultiScreenDeviceListView::generateWirelessItemList() {
   const MXCoreWirelessPlayer* player = MXCoreWirelessPlayer::shardeInstance();
-  const QVariantMap current = player->currentPlayDeviceInfo();
+  // The engine remembers the renderer of a cast that has ended. The overlay is gone by then.
+  const QVariantMap current = player->view() ? player->currentPlayDeviceInfo() : QVariantMap();
   QList<MVWirelessDevice> rows;
   for (const QVariant& info : player->deviceInfoList()) {
     MVWirelessDevice device(info.toMap());
