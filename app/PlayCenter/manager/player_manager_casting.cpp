@@ -5,6 +5,7 @@
 #include "app/NUVNotification/commands.h"
 #include "app/PlayCenter/cast_player/wireless_player.h"
 #include "app/PlayCenter/control_bar/control_bar.h"
+#include "app/PlayCenter/error_page/error_page.h"
 #include "app/PlayCenter/manager/local_file_helper.h"
 #include "app/PlayCenter/manager/player_manager.h"
 #include "app/PlayCenter/play_record/play_record_manage.h"
@@ -27,6 +28,7 @@ void PlayerManager::projCurrentVideo(const QVariantMap& deviceInfo) {
   }
   if (url.isEmpty()) return;
 
+  mMediaErrorVC->hide();  // a finished video can be cast from its end page
   addPlayonlineRecord();  // it may be a minute behind the picture
   castPlayer()->playWithUrl(url, deviceInfo,
                             {{"videoId", presentText(mPlayerModel.upsMediaInfo.encodeid)}},
@@ -119,6 +121,7 @@ void PlayerManager::quitWirelessPlay(bool backToWindow) {
 // A file has no play record, but the bar shows how far the renderer came. If that never began to
 // play, the window goes on where it stands.
 void PlayerManager::startLocalPlayAfterWirelessPlay() {
+  if (!mPlayer) return restartPlayer();  // the video had ended here before it was cast
   const bool isOnline = mPlayerModel.isOnlinePlayType();
   const int position =
       MVHD_asInt(isOnline ? getCurrentProjPlayTime() : mControllerVC->currentTime());

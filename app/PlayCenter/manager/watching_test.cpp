@@ -152,6 +152,23 @@ TEST_F(Watching, AFileGoesOnInTheWindowWhereItsCastWas) {
   EXPECT_GT(bar->currentTime(), 15);
 }
 
+TEST_F(Watching, AFinishedVideoCanBeCastFromItsEndPage) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  ASSERT_TRUE(open(episode(kShortShow, 3)));
+  manager.seekPlayer(37);
+  ASSERT_TRUE(eventually([&] { return page->endView->isVisible(); }));
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  EXPECT_FALSE(page->isVisible()) << "the cast could not be ended";
+  ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
+  tv.set("RelTime", "0:00:20");
+  ASSERT_TRUE(eventually([&] { return bar->currentTime() == 20; }));
+  cast->view()->stopButton->click();
+  EXPECT_TRUE(plays(episode(kShortShow, 3)));
+  EXPECT_GT(bar->currentTime(), 15);
+}
+
 TEST_F(Watching, ASwitchDuringACastSendsOnlyTheNewStream) {
   support::ScriptedRenderer tv(network.ssdpPort());
   const auto addresses = [&] {
