@@ -67,6 +67,12 @@ Json::Value itemOf(const Question& question, const Title& title, const Shape& sh
   return item;
 }
 
+Json::Value freePlace() {
+  Json::Value item;
+  item["title"] = "mirvo:placeholder";
+  return item;
+}
+
 Json::Value itemsOf(const Question& question, const Titles& titles, const Shape& shape) {
   Json::Value items(Json::arrayValue);
   for (const Title* title : titles) items.append(itemOf(question, *title, shape));

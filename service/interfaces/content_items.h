@@ -20,6 +20,8 @@ Titles titlesOfChannel(const Catalogue& catalogue, const std::string& channel);
 
 Json::Value linkItem(const std::string& title, const std::string& picture, const std::string& link);
 Json::Value itemOf(const Question& question, const Title& title, const Shape& shape);
+// Takes the room of an item and shows nothing.
+Json::Value freePlace();
 // A list of items.
 Json::Value itemsOf(const Question& question, const Titles& titles, const Shape& shape);
 // The elements of a list under the names "1", "2" …

@@ -10,11 +10,12 @@ namespace {
 
 using Modules = std::vector<Json::Value>;
 
-constexpr size_t kLine = 7;  // items; a line with fewer is not shown
+constexpr size_t kLine = 7;         // items; a line with fewer is not shown
+constexpr size_t kNeverHidden = 5;  // so many of a line are there in the narrowest window too
 constexpr size_t kCarousel = 6;
 constexpr size_t kFocus = 11;
 constexpr size_t kRanked = 10;
-constexpr size_t kLinesOfAListPage = 6;
+constexpr size_t kListed = 6 * kNeverHidden;  // titles of a channel's page
 constexpr int kHomePages = 3;
 constexpr int kIdsOfAPage = 100;
 
@@ -49,6 +50,8 @@ class PageMaker {
   Json::Value focus(const std::string& title, const Titles& titles) const;
   Json::Value tiles(const char* tag, const Titles& titles) const;
   Json::Value tileModule(const std::string& title, const char* tag, const Titles& titles) const;
+  Json::Value listing(const std::string& heading, const Titles& titles, size_t first,
+                      size_t count) const;
   Json::Value changingTiles(const std::string& title, const Titles& titles) const;
   Json::Value tabs() const;
   Json::Value specials() const;
@@ -126,6 +129,27 @@ Json::Value PageMaker::tiles(const char* tag, const Titles& titles) const {
 Json::Value PageMaker::tileModule(const std::string& title, const char* tag,
                                   const Titles& titles) const {
   return moduleOf("NORMAL", title, {tiles(tag, titles)});
+}
+
+// Every title stands where no window hides it, and the rest of each line repeats titles from half
+// the channel away. The user's own films are never doubled: there the rest stays free.
+Json::Value PageMaker::listing(const std::string& heading, const Titles& titles, size_t first,
+                               size_t count) const {
+  const bool isOwn = titles.back()->isOwn();
+  const size_t lines = (count + kNeverHidden - 1) / kNeverHidden;
+  Json::Value items(Json::arrayValue);
+  for (size_t place = 0; place < lines * kLine; ++place) {
+    const size_t column = place % kLine;
+    size_t index = first + place / kLine * kNeverHidden + column;
+    const bool isFree = column >= kNeverHidden || index >= first + count;
+    if (isFree && isOwn) {
+      items.append(freePlace());
+      continue;
+    }
+    if (isFree) index += titles.size() / 2;
+    items.append(itemOf(mQuestion, *titles[index % titles.size()], kTall));
+  }
+  return moduleOf("NORMAL", heading, {componentOf(kTallTiles, items, static_cast<int>(lines))});
 }
 
 Json::Value PageMaker::changingTiles(const std::string& title, const Titles& titles) const {
@@ -214,17 +238,14 @@ Modules PageMaker::homePage(int64_t number) const {
   }
 }
 
-// All of the channel's titles, in whole lines: the last is filled up from the first.
 Modules PageMaker::channelPage(const std::string& name, int64_t number) const {
   const Titles titles = channel(name);
-  const auto listed = pageOf(titles, number, kLinesOfAListPage * kLine);
+  const auto listed = pageOf(titles, number, kListed);
   if (listed.empty()) return {};
   Modules modules;
   if (number == 1) modules = {filterDrawer(), head(titles, titles.front()->category)};
-  const size_t lines = (listed.size() + kLine - 1) / kLine;
-  const size_t first = listed.data() - titles.data();
   modules.push_back(
-      tileModule(number == 1 ? name : "更多", kTallTiles, some(titles, first, lines * kLine)));
+      listing(number == 1 ? name : "更多", titles, listed.data() - titles.data(), listed.size()));
   return modules;
 }
 
@@ -253,8 +274,7 @@ Answer contentPage(const Question& question) {
       pageWith(channel, isHome ? maker.homePage(number) : maker.channelPage(channel, number),
                number * kIdsOfAPage);
   answer["data"]["hasNext"] =
-      isHome ? number < kHomePages
-             : number * kLinesOfAListPage * kLine < maker.channel(channel).size();
+      isHome ? number < kHomePages : number * kListed < maker.channel(channel).size();
   return jsonAnswer(answer);
 }
 

@@ -4,6 +4,7 @@
 #include <QDialog>
 #include <QLabel>
 #include <QPointer>
+#include <QShortcut>
 
 #include <utility>
 
@@ -46,6 +47,7 @@ PSPLoginWndController::PSPLoginWndController(QString jumpurl)
   loadWebBrowser();
   layOut();
   connect(window(), &QDialog::rejected, this, [this] { mLoginRet = kClosed; });
+  new QShortcut(Qt::Key_Escape, window(), [this] { closeThisWindow(); });
   goback();
 }
 
