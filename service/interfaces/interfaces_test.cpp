@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <set>
 
 #include "service/test_client.h"
@@ -64,6 +65,35 @@ TEST_F(Interfaces, EveryChannelFillsItsModulesWithTitlesThatPlay) {
   const Json::Value home = get("/columnbus?channel=精选").json()["data"]["moduleList"];
   EXPECT_GT(home.size(), 7u);
   EXPECT_EQ(home[0]["components"][0]["itemMap"]["1"]["title"], "mine");
+}
+
+TEST_F(Interfaces, NarrowWindowsHideNoTitleOfAChannelAndNoFilmOfTheUsersIsDoubled) {
+  constexpr int kLine = 7, kOfNarrowWindows = 5;
+  std::set<std::string> films;
+  for (int i = 1; i <= 36; ++i) {  // more than a page
+    films.insert("film " + std::to_string(i));
+    copy_file(support::mediaFile(), mFilms / ("film " + std::to_string(i) + ".mp4"));
+  }
+  for (const char* channel : {"我的影片", "电影"}) {
+    std::multiset<std::string> hidden, inSight;
+    Json::Value page;
+    for (int number = 1; number == 1 || page["hasNext"].asBool(); ++number) {
+      page = get("/columnbus?channel=" + encoded(channel) + "&pageNo=" + std::to_string(number))
+                 .json()["data"];
+      const Json::Value& modules = page["moduleList"];
+      const Json::Value& items = modules[modules.size() - 1]["components"][0]["itemMap"];
+      for (int place = 0; place < static_cast<int>(items.size()); ++place) {
+        const std::string title = items[std::to_string(place + 1)]["title"].asString();
+        if (title == "mirvo:placeholder") continue;
+        (place % kLine < kOfNarrowWindows ? inSight : hidden).insert(title);
+      }
+    }
+    EXPECT_TRUE(std::ranges::includes(inSight, films)) << channel;
+    if (channel == std::string("我的影片")) {
+      EXPECT_EQ(inSight.size(), films.size());
+      EXPECT_TRUE(hidden.empty());
+    }
+  }
 }
 
 TEST_F(Interfaces, EachTitleHasAPosterOfItsOwn) {

@@ -1,5 +1,8 @@
 #include "app/MainCenter/cms_items/item_view.h"
 
+#include <QPainter>
+#include <QPixmapCache>
+
 #include "app/ComponentCenter/analytics/analytics.h"
 #include "app/ComponentCenter/containers/image_views.h"
 #include "app/MainCenter/cms_items/corner_mark_view.h"
@@ -7,6 +10,7 @@
 #include "app/MainCenter/cms_items/page_look.h"
 #include "app/MainCenter/cms_links/native_protocol.h"
 #include "app/NUVNotification/commands.h"
+#include "app/kit/layer.h"
 
 namespace {
 
@@ -26,6 +30,34 @@ void setTextAndToolTip(MVTextField* field, const QString& text) {
   field->setText(text.simplified());
   field->setToolTip(text.isEmpty() ? text : Qt::convertFromPlainText(text));
 }
+
+// The dark foot of a poster, which leaves the poster's round corners free. Scrolling paints many,
+// and those of one width share one look.
+class PosterShade : public NUVImageMaskView {
+ public:
+  using NUVImageMaskView::NUVImageMaskView;
+
+ private:
+  void paintEvent(QPaintEvent*) override {
+    const QString key = QString("poster shade %1 %2").arg(width()).arg(devicePixelRatioF());
+    QPixmap look;
+    if (!QPixmapCache::find(key, &look)) QPixmapCache::insert(key, look = drawLook());
+    QPainter(this).drawPixmap(0, 0, look);
+  }
+
+  QPixmap drawLook() const {
+    QPixmap look(size() * devicePixelRatioF());
+    look.setDevicePixelRatio(devicePixelRatioF());
+    look.fill(Qt::transparent);
+    QPainter painter(&look);
+    painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
+    const QRect poster = parentWidget()->rect().translated(-pos());
+    painter.fillPath(kit::Layer{.cornerRadius = kPosterRadius}.outline(poster), Qt::black);
+    painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
+    painter.drawPixmap(rect(), kit::image("gradien_backing"));
+    return look;
+  }
+};
 
 }  // namespace
 
@@ -50,7 +82,7 @@ CMSItemView* CMSItemView::itemViewWithViewModel(const ItemViewModel& item, QWidg
 CMSItemView::CMSItemView(ItemViewModel item, QWidget* parent)
     : QWidget(parent),
       posterView(new PosterView(this)),
-      gradientBacking(new NUVImageMaskView(posterView)),
+      gradientBacking(new PosterShade(posterView)),
       summaryTextField(new MVTextField(posterView)),
       titleTextField(
           look::label(this, look::fonts().fontYaheiRegular14(), look::colors().moduleTitleColor())),
@@ -62,8 +94,6 @@ CMSItemView::CMSItemView(ItemViewModel item, QWidget* parent)
   posterView->setChangedCursor(true);
   posterView->setCornerRadius(kPosterRadius);
   posterView->delegate = this;
-  gradientBacking->contentGravity = ContentGravity::Resize;
-  gradientBacking->setImage(kit::image("gradien_backing"));
   gradientBacking->setAttribute(Qt::WA_TransparentForMouseEvents);
   markImageView->setAttribute(Qt::WA_TransparentForMouseEvents);
   markImageView->setScaledContents(true);
