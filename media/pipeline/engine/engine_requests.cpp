@@ -195,6 +195,6 @@ int32_t CActivePlaybackEngine::OffsetSubtitle(int32_t offset) {
 }
 
 int32_t CActivePlaybackEngine::LoadSubtitleSource(const char* path) {
-  if (!Admits(EPB_STATE_STARTED, "LoadSubtitleSource")) return ME_WRONG_STATE;
+  if (!Admits(kPlaying, "LoadSubtitleSource")) return ME_WRONG_STATE;
   return PostCmd(PathCmd(CMD_ENGINE_SUBTITLE_LOAD_SOURCE, path));
 }

@@ -233,8 +233,11 @@ TEST(EngineSubtitles, FollowThePlaybackAndCatchUpWhenTheyComeLate) {
   EXPECT_THAT(calls(), ElementsAre("remove", "loaded0", "drive", "start", "begin"));
 
   rig->PausePlay();
+  rig->LoadSubtitleSource("another");
+  EXPECT_THAT(calls(),
+              ElementsAre("pause", "remove", "another0", "drive", "start", "begin", "pause"));
   rig->AddSubtitleSource("added");
-  EXPECT_THAT(calls(), ElementsAre("pause", "added0", "drive", "start", "begin", "pause"));
+  EXPECT_THAT(calls(), ElementsAre("added0", "drive", "start", "begin", "pause"));
   EXPECT_EQ(rig->AddSubtitleSource("missing"), ME_NOT_EXIST);
   EXPECT_EQ(rig.Reports(MSG_ADDSUBTITLE_FAILED).size(), 1u);
 
