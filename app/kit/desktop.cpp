@@ -3,6 +3,7 @@
 #include <xcb/xcb.h>
 
 #include <QGuiApplication>
+#include <QWindow>
 
 #include <cstdlib>
 #include <memory>
@@ -14,6 +15,12 @@ namespace {
 template <class Reply>
 auto owned(Reply* reply) {
   return std::unique_ptr<Reply, void (*)(void*)>(reply, std::free);
+}
+
+// Null on other platforms, where asking for X11's interface may crash.
+xcb_connection_t* xServer() {
+  if (QGuiApplication::platformName() != "xcb") return nullptr;
+  return qGuiApp->nativeInterface<QNativeInterface::QX11Application>()->connection();
 }
 
 // A compositor owns a selection that is named after its screen.
@@ -28,9 +35,8 @@ std::string compositorSelection() {
 }  // namespace
 
 bool windowsCanBeTranslucent() {
-  // Asking another platform for its X11 interface may crash.
-  if (QGuiApplication::platformName() != "xcb") return true;
-  auto* server = qGuiApp->nativeInterface<QNativeInterface::QX11Application>()->connection();
+  xcb_connection_t* const server = xServer();
+  if (!server) return true;
   const std::string name = compositorSelection();
   const auto selection = owned(xcb_intern_atom_reply(
       server, xcb_intern_atom(server, /*only_if_exists=*/0, name.size(), name.data()), nullptr));
@@ -38,6 +44,13 @@ bool windowsCanBeTranslucent() {
   const auto reply = owned(xcb_get_selection_owner_reply(
       server, xcb_get_selection_owner(server, selection->atom), nullptr));
   return reply && reply->owner != XCB_NONE;
+}
+
+void growInBlack(const QWindow& window) {
+  xcb_connection_t* const server = xServer();
+  if (!server) return;
+  constexpr uint32_t kBlack = 0;
+  xcb_change_window_attributes(server, xcb_window_t(window.winId()), XCB_CW_BACK_PIXEL, &kBlack);
 }
 
 }  // namespace kit

@@ -8,6 +8,7 @@
 #include <QWindow>
 
 #include "app/PlayCenter/video_tools/video_files.h"
+#include "app/kit/desktop.h"
 #include "app/kit/pin_layout.h"
 
 namespace {
@@ -139,6 +140,8 @@ void PlayerWindow::dropEvent(QDropEvent* event) {
     dragDelegate->playerWindowDidDragVideoWithPath(this, path);
   }
 }
+
+void PlayerWindow::showEvent(QShowEvent*) { kit::growInBlack(*windowHandle()); }
 
 void PlayerWindow::changeEvent(QEvent* event) {
   if (event->type() != QEvent::WindowStateChange || isFullScreen() == mWasFullScreen) return;

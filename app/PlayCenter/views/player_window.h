@@ -46,6 +46,7 @@ class PlayerWindow : public QWidget {
  protected:
   void dragEnterEvent(QDragEnterEvent* event) override;
   void dropEvent(QDropEvent* event) override;
+  void showEvent(QShowEvent*) override;
   void closeEvent(QCloseEvent*) override { emit willClose(); }
   void moveEvent(QMoveEvent*) override { emit didMove(); }
   void changeEvent(QEvent* event) override;
