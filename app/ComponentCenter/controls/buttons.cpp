@@ -91,8 +91,9 @@ void FlatButton::paintEvent(QPaintEvent*) {
 void FlatButton::drawTitle(QPainter& painter) {
   const QColor color = titleColor();
   painter.setPen(color.isValid() ? color : palette().color(QPalette::ButtonText));
-  painter.drawText(rect(), int(mAlignment | Qt::AlignVCenter),
-                   fontMetrics().elidedText(text(), Qt::ElideRight, width()));
+  const QRect room = contentsRect();
+  painter.drawText(room, int(mAlignment | Qt::AlignVCenter),
+                   fontMetrics().elidedText(text(), Qt::ElideRight, room.width()));
 }
 
 void InternalButtonCell::setTitleColor(const QColor& color, int state) {

@@ -20,7 +20,7 @@ QColor grey(float level, float alpha = 1) { return QColor::fromRgbF(level, level
 
 QFont namedFont(const QString& name, qreal size, qreal weight = 0) {
   QFont font = mv_systemFontOfSize(size, weight);
-  font.setFamilies(QStringList{name, kStandInFamily} + font.families());
+  font.setFamilies(QStringList{name} + font.families());
   return font;
 }
 
@@ -88,6 +88,8 @@ QFont mv_yaheiBoldFontWithSize(qreal size) {
 QFont mv_systemFontOfSize(qreal size, qreal weight) {
   const qreal scaled = int(QFont::Normal) + weight / kBoldWeight * (QFont::Bold - QFont::Normal);
   QFont font = QFontDatabase::systemFont(QFontDatabase::GeneralFont);
+  // The same as for the named fonts, or Latin letters and digits would differ side by side.
+  font.setFamilies(QStringList{kStandInFamily} + font.families());
   font.setPixelSize(qMax(1, qRound(size)));
   font.setWeight(QFont::Weight(qBound<int>(QFont::Thin, qRound(scaled), QFont::Black)));
   return font;

@@ -13,6 +13,7 @@
 namespace {
 
 constexpr int kFontSize = 12;
+constexpr int kRowPadding = 20;
 constexpr QColor kLinkColor(0xa9, 0xa9, 0xa9);
 constexpr QColor kSelectedColor(0x36, 0xc2, 0xff);
 constexpr QColor kHoverColor(255, 255, 255, 51);
@@ -45,6 +46,7 @@ MultiScreeItemView::MultiScreeItemView(QWidget* parent)
     : MVView(parent), itemButton(new MVImageButton(this)) {
   (new kit::PinLayout(this))->pin(itemButton).fill();
   itemButton->setFont(mv_systemFontOfSize(kFontSize));
+  itemButton->setContentsMargins(kRowPadding, 0, kRowPadding, 0);
   connect(itemButton, &QAbstractButton::clicked, this, [this] { onHandleClickAction(); });
   highLightChanged();
 }

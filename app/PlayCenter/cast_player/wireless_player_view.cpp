@@ -10,6 +10,7 @@ namespace {
 
 constexpr QSize kContainer(800, 100);
 constexpr QRect kStateLine(0, -4, 800, 36);  // 28 high, and room for what hangs below the line
+constexpr int kLeastMargin = 12;
 constexpr QRect kAlert(272, 2, 24, 24);
 constexpr QRect kCentredButton(348, 66, 103, 32);
 constexpr int kButtonShift = 71;  // to either side, when there are two
@@ -65,6 +66,12 @@ void MXCoreWirelessPlayerView::createWidget(int64_t playerType) {
   connect(retryButton, &QAbstractButton::clicked, this, [this] { retryButtonClick(); });
   placeButtons();
   setCurPlayerType(playerType);
+}
+
+// A long name of a renderer is shortened, not cut off at both ends of a small window.
+void MXCoreWirelessPlayerView::resizeEvent(QResizeEvent*) {
+  const int hidden = std::max(0, kContainer.width() - width() + 2 * kLeastMargin) / 2;
+  projStateTextField->setGeometry(kStateLine.adjusted(hidden, 0, -hidden, 0));
 }
 
 void MXCoreWirelessPlayerView::placeButtons() {

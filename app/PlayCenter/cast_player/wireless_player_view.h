@@ -57,6 +57,7 @@ class MXCoreWirelessPlayerView : public MVView {
 
  protected:
   void mouseReleaseEvent(QMouseEvent*) override {}
+  void resizeEvent(QResizeEvent* event) override;
 
  private:
   void createWidget(int64_t playerType);
