@@ -22,7 +22,7 @@ using namespace play_look;
 
 namespace {
 
-constexpr QSize kSize(300, 200);  // fits the smallest window
+constexpr QSize kSize(300, 182);  // fits the smallest window
 constexpr int kFromRight = 5;
 constexpr int kFromTop = 40;
 constexpr int kPadding = 20;
@@ -80,6 +80,7 @@ void ReportVideoViewController::buildFirstView() {
   grid->setVerticalSpacing(2);
   grid->addWidget(makeLabel(mFirstView, "举报视频", 15), 0, 0, 1, 2);
   grid->addWidget(mVideoTitleLabel, 1, 0, 1, 2);
+  grid->setRowMinimumHeight(1, 24);
   for (int i = 0; i < std::ssize(kReasons); ++i) {
     auto* button = new QRadioButton(kReasons[i].caption);
     button->setFont(mv_pingfangRegularFontWithSize(13));
