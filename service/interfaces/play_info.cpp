@@ -195,14 +195,14 @@ void addRights(const Question& question, const Entry& entry, Json::Value& data) 
 
 Answer playInfo(const Question& question) {
   const auto entry = wantedEntry(question);
-  if (!entry) return refusal(kNoSuchVideo, "no such video");
+  if (!entry) return refusal(kNoSuchVideo, "该视频不存在或已被删除");
   if (const std::string& password = entry->title.password; !password.empty()) {
     const std::string given = question.parameter("password");
     if (given.empty()) return refusal(kPasswordNeeded, "该视频需要观看密码");
     if (given != md5Text(password)) return refusal(kWrongPassword, "密码错误");
   }
   const auto films = filmsOf(question.films, *entry);
-  if (films.empty()) return refusal(kNoSuchVideo, "the video can't be read");
+  if (films.empty()) return refusal(kNoSuchVideo, "该视频的文件无法播放");
 
   Json::Value data;
   data["id"] = entry->video.id;

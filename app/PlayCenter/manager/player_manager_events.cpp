@@ -4,6 +4,7 @@
 #include "app/ComponentCenter/settings/data_manager.h"
 #include "app/ComponentCenter/settings/settings_keys.h"
 #include "app/PlayCenter/control_bar/control_bar.h"
+#include "app/PlayCenter/error_page/error_texts.h"
 #include "app/PlayCenter/manager/play_codes.h"
 #include "app/PlayCenter/manager/play_tessel.h"
 #include "app/PlayCenter/manager/player_manager.h"
@@ -21,6 +22,11 @@ int64_t playerCodeOf(const QVariantMap& userInfo) {
   const QVariantMap refusal = userInfo.value("UPSError").toMap();
   return MVHD_integerValueForKey(refusal.isEmpty() ? userInfo : refusal, "ErrorCode");
 }
+
+constexpr int kFilmNotServed = 20400;
+
+// For these codes the error page advises to download the film anew, which helps no online play.
+bool blamesFile(int64_t playerCode) { return playerCode == 1002 || playerCode == 1006; }
 
 bool allowsDownload(const QVariantMap& answer) {
   const QVariant video = answer.value("results").toList().value(0);
@@ -76,8 +82,10 @@ void PlayerManager::playDidStop(const QString& from, const QVariantMap& userInfo
   if (mPlay.isStopping) return;
 
   const int64_t level2 = MVHD_asLongLong(userInfo.value("ErrorInfo").toList().value(1));
-  const OPError error = endPlayCode(playerCodeOf(userInfo), level2, errorDescribe(),
-                                    !mPlayerModel.upsMediaInfo.trialTime.isNull());
+  OPError error = endPlayCode(playerCodeOf(userInfo), level2, errorDescribe(),
+                              !mPlayerModel.upsMediaInfo.trialTime.isNull());
+  if (error.message.isEmpty() && !mPlayer->isLocalPlay() && blamesFile(error.playerCode))
+    error.message = getDetailErrorMsg(0, kFilmNotServed);
   if (error.playerCode == kEndCompleted) return cbPlayNext(true);
   if (error.playerCode != kEndStopped) playDidFail(error);
   stopPlayer();
