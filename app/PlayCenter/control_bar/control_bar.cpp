@@ -2,12 +2,14 @@
 
 #include <QGraphicsOpacityEffect>
 #include <QMouseEvent>
+#include <QPainter>
 #include <QPropertyAnimation>
 
 #include <utility>
 
 #include "app/ComponentCenter/controls/image_button.h"
 #include "app/ComponentCenter/controls/text_views.h"
+#include "app/ComponentCenter/controls/theme.h"
 #include "app/ComponentCenter/settings/data_manager.h"
 #include "app/ComponentCenter/settings/settings_keys.h"
 #include "app/NUVNotification/commands.h"
@@ -33,6 +35,7 @@ constexpr int kListWidth = 72;
 constexpr int kTimeFontSize = 12;
 
 constexpr QSize kHintSize(65, 15);
+constexpr int kHintFontSize = 11;
 constexpr int kHoverReach = 10;  // below the progress bar
 constexpr int kHintFadeMs = 150;
 
@@ -47,6 +50,26 @@ QVariant setting(const char* key) {
 }
 
 int rightEdge(const QWidget* view) { return view->x() + view->width(); }
+
+// It lies on the film, which may be as bright as its text.
+class HintLabel : public MVTextField {
+ public:
+  explicit HintLabel(QWidget* parent) : MVTextField(parent) {
+    resize(kHintSize);
+    setFont(mv_pingfangRegularFontWithSize(kHintFontSize));
+    setTextColor(Qt::white);
+    setAlignment(Qt::AlignCenter);
+    setAttribute(Qt::WA_TransparentForMouseEvents);
+  }
+
+ protected:
+  void drawWithFrame(QPainter& painter, const QRect& frame) override {
+    painter.setPen(withAlpha(Qt::black, 0.4));
+    for (const QPoint& shift : {QPoint(-1, 0), QPoint(1, 0), QPoint(0, -1), QPoint(0, 1)})
+      painter.drawText(frame.translated(shift), int(alignment()), text());
+    MVTextField::drawWithFrame(painter, frame);
+  }
+};
 
 int resolutionButtonWidth(const QString& title) {
   if (title == "HDR 720P") return 82;
@@ -75,7 +98,7 @@ ControllerBarViewController::ControllerBarViewController(QWidget* container)
       volumeButton(makeImageButton(this, "voice_big", {}, [this] { voiceBtnClick(); })),
       fullScreenButton(
           makeImageButton(this, "fullscreen", "全屏", [this] { fullScreenBtnClick(); })),
-      hintTime(makeLabel(container, "00:00", 11)),
+      hintTime(new HintLabel(container)),
       playMessageView(new PlayMessageView(container)),
       mBuyNoti(new PlayBuyVipNotiView(container)) {
   loadUI();
@@ -99,9 +122,6 @@ void ControllerBarViewController::loadUI() {
   barrageButton->setCheckable(true);
   nextBtn->setHoverAction([this] { layoutNextTipPopover(); });
 
-  hintTime->resize(kHintSize);
-  hintTime->setAlignment(Qt::AlignCenter);
-  hintTime->setAttribute(Qt::WA_TransparentForMouseEvents);
   auto* opacity = new QGraphicsOpacityEffect(hintTime);
   opacity->setOpacity(0);
   hintTime->setGraphicsEffect(opacity);
