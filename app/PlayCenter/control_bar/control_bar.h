@@ -60,6 +60,8 @@ class ControllerBarViewController : public ControllerBarView,
   void hideControllerBar();
   // Whether the viewer is at a popover or the volume slider.
   bool holdsPointer() const;
+  // False when none was open.
+  bool closePopovers();
   // Places the controls, and hides those that have no room.
   void updateUILayer();
   void showVolumeSlider();

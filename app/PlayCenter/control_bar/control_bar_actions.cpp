@@ -97,6 +97,17 @@ void ControllerBarViewController::closePopover(MVImageButton* button) {
     popover->close();
 }
 
+bool ControllerBarViewController::closePopovers() {
+  bool closed = isVolumeShown();
+  closeVolumeSlider();
+  for (NUVPopover* popover : std::as_const(mPopovers)) {
+    if (!popover->isShown()) continue;
+    popover->close();
+    closed = true;
+  }
+  return closed;
+}
+
 void ControllerBarViewController::selectButtonOf(NUVPopover* popover, bool selected) {
   MVImageButton* button = mPopovers.key(popover);
   if (button == langButton || button == playSpeedButton || button == resolutionButton)
@@ -204,7 +215,10 @@ void ControllerBarViewController::openSubtitles() {
   panel->subtitleOn = playControllerDelegate->cbSubtitleOn();
   panel->subtitleName = playControllerDelegate->cbSubtitleName();
   panel->delayTime = playControllerDelegate->cbSubtitleDelayTime();
-  panel->subtitlesChangedClosure = [root = viewControllerDelegate](const QString& url) {
+  panel->subtitlesChangedClosure = [root = viewControllerDelegate,
+                                    self = QPointer(this)](const QString& url) {
+    // It would still tell of the file before, and lies over the new subtitles.
+    if (self) self->closePopover(self->subtitlesButton);
     if (root) root->selectSubtitlesFilePath(url);
   };
   panel->subtitlesSwitchChanged = [player = playControllerDelegate](bool on) {

@@ -98,6 +98,13 @@ TEST_F(PlayWindow, EachInputGivesItsCallsAndNoOthers) {
       {"double click", [&] { QTest::mouseDClick(window(), Qt::LeftButton, {}, picture); },
        "full screen"},
       {"drag", [&] { drag(picture, picture + QPoint(40, 0)); }, ""},
+      {"click while the next film loads",
+       [&] {
+         root->showStartPlayView();
+         click(picture);
+         root->startPlay();
+       },
+       ""},
       {"click on the title",
        [&] {
          root->showControlViews();
@@ -149,6 +156,18 @@ TEST_F(PlayWindow, EachInputGivesItsCallsAndNoOthers) {
     EXPECT_EQ(callsAfterWaitingFor(c.calls), c.calls) << c.name;
   }
   EXPECT_TRUE(controller.playerMediaListController()->isHidden());
+}
+
+TEST_F(PlayWindow, EscapeClosesAPopoverBeforeItLeavesFullScreen) {
+  controller.window()->showFullScreen();
+  ASSERT_TRUE(QTest::qWaitFor([&] { return controller.window()->isFullScreen(); }));
+  bar->playSpeedBtnClick();
+  ASSERT_TRUE(bar->holdsPointer());
+  QTest::keyClick(window(), Qt::Key_Escape);
+  EXPECT_FALSE(bar->holdsPointer());
+  EXPECT_EQ(callsAfterWaitingFor(""), "");
+  QTest::keyClick(window(), Qt::Key_Escape);
+  EXPECT_EQ(callsAfterWaitingFor("full screen"), "full screen");
 }
 
 TEST_F(PlayWindow, ADragSeeksNoFurtherThanTheEndAndNeverInTheNextVideo) {

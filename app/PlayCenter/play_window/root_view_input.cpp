@@ -168,7 +168,8 @@ void RootLayerViewController::mouseDoubleClickEvent(QMouseEvent* event) {
 void RootLayerViewController::mouseReleaseEvent(QMouseEvent* event) {
   if (event->button() != Qt::LeftButton) return;
   const int count = std::exchange(mClickCount, 0);
-  if (count == 1) mClickTimer.start();
+  // On the start page a click has nothing to pause, but the film may begin before it counts.
+  if (count == 1 && mPlayStartVC->isHidden()) mClickTimer.start();
   if (count == 2) mouseClick(count);
 }
 
@@ -211,6 +212,7 @@ bool RootLayerViewController::escape() {
     BSHide(true);
     return true;
   }
+  if (mControllerBarVC->closePopovers() || mTitleVC->closeMoreMenu()) return true;
   bool closed = titleViewTvViewShow();
   dropDeviceList();
   for (QWidget* overlay : std::initializer_list<QWidget*>{mPlayerMediaListVC, mReportVideoVC}) {

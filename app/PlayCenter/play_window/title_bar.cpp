@@ -140,7 +140,13 @@ void TitleViewController::downloadDisable(bool disabled, const QString& tooltip)
 
 void TitleViewController::hide() {
   QWidget::hide();
-  if (mMoreMenuPopover->isShown()) mMoreMenuPopover->close();
+  closeMoreMenu();
+}
+
+bool TitleViewController::closeMoreMenu() {
+  const bool shown = mMoreMenuPopover->isShown();
+  if (shown) mMoreMenuPopover->close();
+  return shown;
 }
 
 bool TitleViewController::holdsPointer() const { return mMoreMenuPopover->isShown(); }

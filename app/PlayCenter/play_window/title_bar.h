@@ -56,6 +56,8 @@ class TitleViewController : public TitleView, public MoreMenuDelegate {
   // Also closes the more menu.
   void hide();
   bool holdsPointer() const;
+  // False when it was not open.
+  bool closeMoreMenu();
   void enableButtons() { setWindowButtonsActive(true); }
   // They dim while the window is not the active one, but still take a click.
   void setWindowButtonsActive(bool active);
