@@ -44,13 +44,14 @@ TEST(Start, ASecondOneBringsItsFileToTheFirst) {
   EXPECT_EQ(std::system("grep -q applicationWillTerminate \"$MIRVO_HOME\"/log/*.log"), 0);
 }
 
-TEST(Start, LoadsNoWebEngineBeforeThereIsAPage) {
+TEST(Start, LoadsNoLibraryThatOnlyPagesOrFilmsNeed) {
   const support::TempHome home;
   ChildProcess program({MIRVO_PROGRAM}, home.path());
   ASSERT_TRUE(hasLaunched(program));
   const auto libraries = ReadWholeFile("/proc/" + std::to_string(program.pid()) + "/maps");
   ASSERT_TRUE(libraries && libraries->find("libQt6Widgets") != std::string::npos);
-  EXPECT_EQ(libraries->find("WebEngine"), std::string::npos);
+  for (const char* late : {"WebEngine", "libavfilter", "libmpv", "libSDL2"})
+    EXPECT_EQ(libraries->find(late), std::string::npos) << late;
 }
 
 TEST(Start, OnlyTheThirdAfterTwoKillsHasANewDatabase) {

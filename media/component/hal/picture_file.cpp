@@ -2,8 +2,6 @@
 
 extern "C" {
 #include <libavcodec/avcodec.h>
-#include <libavfilter/buffersink.h>
-#include <libavfilter/buffersrc.h>
 #include <libavutil/opt.h>
 #include <libavutil/pixdesc.h>
 }
@@ -14,6 +12,7 @@ extern "C" {
 #include "common/osal/ascii_text.h"
 #include "common/osal/whole_file.h"
 #include "media/component/hal/output_hal.h"
+#include "media/platform/filter_library.h"
 #include "media/rezav/base/codec_context.h"
 
 namespace {
@@ -48,14 +47,16 @@ ImageSize SizeOf(const AVFrame& picture, const PictureView& view, const ScreenSh
 // One chain of filters, which a second may join.
 class PictureFilters {
  public:
-  ~PictureFilters() { avfilter_graph_free(&mpGraph); }
+  ~PictureFilters() {
+    if (mpGraph) mFilters.freeGraph(&mpGraph);
+  }
 
   AVFilterContext* Add(const char* filter, const char* arguments, AVFilterContext* after) {
     AVFilterContext* added = nullptr;
-    const AVFilter* const kind = avfilter_get_by_name(filter);
-    if (mbFailed || !kind ||
-        avfilter_graph_create_filter(&added, kind, nullptr, arguments, nullptr, mpGraph) < 0 ||
-        (after && avfilter_link(after, 0, added, 0) < 0)) {
+    if (mbFailed) return nullptr;
+    const AVFilter* const kind = mFilters.findFilter(filter);
+    if (!kind || mFilters.createFilter(&added, kind, nullptr, arguments, nullptr, mpGraph) < 0 ||
+        (after && mFilters.link(after, 0, added, 0) < 0)) {
       mbFailed = true;
     }
     return added;
@@ -63,34 +64,35 @@ class PictureFilters {
 
   // The path is no argument text: there, its signs would have a meaning.
   AVFilterContext* AddFile(const std::string& path) {
+    if (mbFailed) return nullptr;
     AVFilterContext* const file =
-        avfilter_graph_alloc_filter(mpGraph, avfilter_get_by_name("movie"), nullptr);
+        mFilters.allocFilter(mpGraph, mFilters.findFilter("movie"), nullptr);
     if (!file ||
         av_opt_set(file, "filename", ("file:" + path).c_str(), AV_OPT_SEARCH_CHILDREN) < 0 ||
-        avfilter_init_dict(file, nullptr) < 0) {
+        mFilters.initFilter(file, nullptr) < 0) {
       mbFailed = true;
     }
     return file;
   }
 
   void Join(AVFilterContext* from, AVFilterContext* to, int input) {
-    if (!mbFailed && avfilter_link(from, 0, to, input) < 0) mbFailed = true;
+    if (!mbFailed && mFilters.link(from, 0, to, input) < 0) mbFailed = true;
   }
 
   // Null on failure.
   sp<AVFrame> Run(AVFilterContext* source, AVFilterContext* sink, const AVFrame& picture) {
     const sp<AVFrame> image = NewFrame();
-    if (mbFailed || avfilter_graph_config(mpGraph, nullptr) < 0 ||
-        av_buffersrc_write_frame(source, &picture) < 0 ||
-        av_buffersrc_write_frame(source, nullptr) < 0 ||
-        av_buffersink_get_frame(sink, image.get()) < 0) {
+    if (mbFailed || mFilters.configure(mpGraph, nullptr) < 0 ||
+        mFilters.putCopy(source, &picture) < 0 || mFilters.putCopy(source, nullptr) < 0 ||
+        mFilters.takeFrame(sink, image.get(), 0) < 0) {
       return nullptr;
     }
     return image;
   }
 
  private:
-  AVFilterGraph* mpGraph = avfilter_graph_alloc();
+  const FilterLibrary& mFilters = avfilter();
+  AVFilterGraph* mpGraph = mFilters.allocGraph ? mFilters.allocGraph() : nullptr;
   bool mbFailed = mpGraph == nullptr;
 };
 

@@ -1,15 +1,13 @@
 #include "media/component/speed/tempo_graph.h"
 
 extern "C" {
-#include <libavfilter/buffersink.h>
-#include <libavfilter/buffersrc.h>
 #include <libavutil/opt.h>
 }
 
 #include <cmath>
 
-#include "common/osal/late_library.h"
 #include "common/osal/zud_log.h"
+#include "media/platform/filter_library.h"
 #include "media/rezav/base/records.h"
 
 namespace {
@@ -22,26 +20,6 @@ bool Check(bool ok, const char* step) {
   return ok;
 }
 
-// With what it needs it is long to load, and the first picture need not wait for it.
-struct FilterLibrary {
-  const LateLibrary library{"libavfilter.so." AV_STRINGIFY(LIBAVFILTER_VERSION_MAJOR)};
-  decltype(&avfilter_inout_alloc) allocEnd = library["avfilter_inout_alloc"];
-  decltype(&avfilter_inout_free) freeEnd = library["avfilter_inout_free"];
-  decltype(&avfilter_graph_alloc) allocGraph = library["avfilter_graph_alloc"];
-  decltype(&avfilter_graph_free) freeGraph = library["avfilter_graph_free"];
-  decltype(&avfilter_graph_create_filter) createFilter = library["avfilter_graph_create_filter"];
-  decltype(&avfilter_get_by_name) findFilter = library["avfilter_get_by_name"];
-  decltype(&avfilter_graph_parse_ptr) parse = library["avfilter_graph_parse_ptr"];
-  decltype(&avfilter_graph_config) configure = library["avfilter_graph_config"];
-  decltype(&av_buffersrc_add_frame) putFrame = library["av_buffersrc_add_frame"];
-  decltype(&av_buffersink_get_frame_flags) takeFrame = library["av_buffersink_get_frame_flags"];
-};
-
-const FilterLibrary& filters() {
-  static const FilterLibrary library;
-  return library;
-}
-
 // An open end of a filter description.
 struct GraphEnd {
   GraphEnd(const char* name, AVFilterContext* filter) {
@@ -49,9 +27,9 @@ struct GraphEnd {
     end->name = av_strdup(name);
     end->filter_ctx = filter;
   }
-  ~GraphEnd() { filters().freeEnd(&end); }
+  ~GraphEnd() { avfilter().freeEnd(&end); }
 
-  AVFilterInOut* end = filters().allocEnd();
+  AVFilterInOut* end = avfilter().allocEnd();
 };
 
 template <class T>
@@ -90,12 +68,12 @@ std::unique_ptr<TempoGraph> TempoGraph::Create(const char* description, const AV
 }
 
 TempoGraph::~TempoGraph() {
-  if (mpGraph) filters().freeGraph(&mpGraph);
+  if (mpGraph) avfilter().freeGraph(&mpGraph);
 }
 
 bool TempoGraph::configure_audio_filters(const char* description) {
   ZudLogPrint(LOG_VERBOSE, kSpeedTag, "CAudioSpeedComponent::configure_audio_filters enter \n");
-  mpGraph = filters().allocGraph ? filters().allocGraph() : nullptr;
+  mpGraph = avfilter().allocGraph ? avfilter().allocGraph() : nullptr;
   if (!Check(mpGraph != nullptr, "configure_audio_filters avfilter_graph_alloc")) return false;
   mpGraph->nb_threads = 1;
   mpGraph->thread_type = 0;
@@ -110,8 +88,8 @@ bool TempoGraph::CreateSource() {
       AString::format("sample_rate=%d:sample_fmt=%s:channels=%d:time_base=%d/%d", mInput.rate,
                       format ? format : "none", mInput.channels, 1, mInput.rate);
   if (mInput.layout != 0) arguments.append(AString::format(":channel_layout=0x%lx", mInput.layout));
-  if (filters().createFilter(&mpSource, filters().findFilter("abuffer"), "zplay_abuffer",
-                             arguments.c_str(), nullptr, mpGraph) >= 0)
+  if (avfilter().createFilter(&mpSource, avfilter().findFilter("abuffer"), "zplay_abuffer",
+                              arguments.c_str(), nullptr, mpGraph) >= 0)
     return true;
   ZudLogPrint(LOG_ERROR, kSpeedTag,
               "CAudioSpeedComponent::configure_audio_filters avfilter_graph_create_filter abuffer "
@@ -121,8 +99,8 @@ bool TempoGraph::CreateSource() {
 }
 
 bool TempoGraph::CreateSink() {
-  return Check(filters().createFilter(&mpSink, filters().findFilter("abuffersink"),
-                                      "zplay_abuffersink", nullptr, nullptr, mpGraph) >= 0,
+  return Check(avfilter().createFilter(&mpSink, avfilter().findFilter("abuffersink"),
+                                       "zplay_abuffersink", nullptr, nullptr, mpGraph) >= 0,
                "configure_audio_filters avfilter_graph_create_filter abuffersink") &&
          Check(SetOnly(mpSink, "sample_fmts", kFormat),
                "configure_audio_filters av_opt_set sample_fmts") &&
@@ -139,25 +117,25 @@ bool TempoGraph::configure_filtergraph(const char* description) {
   GraphEnd output("in", mpSource);
   GraphEnd input("out", mpSink);
   return Check(output.end && input.end, "configure_filtergraph avfilter_inout_alloc") &&
-         Check(filters().parse(mpGraph, description, &input.end, &output.end, nullptr) >= 0,
+         Check(avfilter().parse(mpGraph, description, &input.end, &output.end, nullptr) >= 0,
                "configure_filtergraph avfilter_graph_parse_ptr") &&
-         filters().configure(mpGraph, nullptr) >= 0;
+         avfilter().configure(mpGraph, nullptr) >= 0;
 }
 
 bool TempoGraph::Put(AVFrame* frame) {
   const int samples = frame->nb_samples;
-  if (filters().putFrame(mpSource, frame) < 0) return false;
+  if (avfilter().putFrame(mpSource, frame) < 0) return false;
   mPutSamples += samples;
   return true;
 }
 
-bool TempoGraph::Finish() { return filters().putFrame(mpSource, nullptr) >= 0; }
+bool TempoGraph::Finish() { return avfilter().putFrame(mpSource, nullptr) >= 0; }
 
 // Frames of changing length yield now none, now several. Left in the graph, those would pile up and
 // the sound would fall behind the clock.
 bool TempoGraph::Take(AVFrame* frame) {
-  if (filters().takeFrame(mpSink, frame, 0) < 0) return false;
-  for (const sp<AVFrame> more = NewFrame(); filters().takeFrame(mpSink, more.get(), 0) >= 0;
+  if (avfilter().takeFrame(mpSink, frame, 0) < 0) return false;
+  for (const sp<AVFrame> more = NewFrame(); avfilter().takeFrame(mpSink, more.get(), 0) >= 0;
        av_frame_unref(more.get())) {
     if (!Append(frame, *more)) break;
   }
