@@ -2,6 +2,7 @@
 
 #include <SDL.h>
 
+#include <filesystem>
 #include <mutex>
 #include <string_view>
 
@@ -41,10 +42,21 @@ bool HasRealDriver() {
   return name && name != std::string_view("dummy") && name != std::string_view("disk");
 }
 
+bool HasCard() {
+  std::error_code noFolder;
+  for (const auto& device : std::filesystem::directory_iterator("/dev/snd", noFolder)) {
+    if (device.path().filename().string().starts_with("pcm")) return true;
+  }
+  return false;
+}
+
 // Once it has started it stays: every seek and every change of rate opens the card anew.
 bool StartAudio() {
   if (sdl().wasInit(SDL_INIT_AUDIO)) return true;
   sdl().setHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // or SIGINT and SIGTERM would no longer end us
+  // Without a card only a sound server can play, but ALSA's driver would go on looking for one.
+  // SDL_AUDIODRIVER overrules this.
+  sdl().setHint(SDL_HINT_AUDIODRIVER, HasCard() ? nullptr : "pulseaudio");
   return sdl().initSubSystem(SDL_INIT_AUDIO) == 0;
 }
 
