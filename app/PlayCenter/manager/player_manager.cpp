@@ -27,7 +27,8 @@ using namespace command_keys;
 namespace {
 
 constexpr int kRecordIntervalMs = 60'000;
-constexpr int kReturnMemoryDelayMs = 2'000;  // By then the engine's threads have ended.
+// By then the engine's threads have ended, and a viewer who only glanced elsewhere is back.
+constexpr int kReturnMemoryDelayMs = 2'000;
 
 QString savedText(const char* key) {
   return MVHD_asString(THDataManager::sharedManager()->exportWithObjectForKey(key));
@@ -117,6 +118,7 @@ void PlayerManager::initData() {
   castPlayer()->wirelessDelegate = this;
   setUpOneShot(mPlayOnlineRecordTimer, kRecordIntervalMs, [this] { addPlayonlineRecord(); });
   setUpOneShot(mReturnMemoryTimer, kReturnMemoryDelayMs, ReturnFreeMemory);
+  connect(qApp, &QGuiApplication::applicationStateChanged, this, &PlayerManager::planMemoryReturn);
 }
 
 void PlayerManager::addListener() {
@@ -135,11 +137,11 @@ void PlayerManager::destructor() {
 }
 
 void PlayerManager::setupPlayer() {
-  mReturnMemoryTimer.stop();  // It would make the film stutter.
   const MXEngineConfigurationItem item{.adDataSource = this};
   mPlayer = mMakeEngine ? mMakeEngine(item) : std::make_unique<MXEnginePlayer>(item);
   mPlayer->setPlayerDelegate(this);
   mRootLayerVC->setupPlayView(mPlayer->view());
+  planMemoryReturn();
 }
 
 void PlayerManager::unsetupPlayer() {
@@ -162,12 +164,18 @@ void PlayerManager::stopPlayer() {
     if (mPlayerModel.isWireless) castPlayer()->stop();
     addPlayonlineRecord();
     mPlayOnlineRecordTimer.stop();
-    mReturnMemoryTimer.start();
+    planMemoryReturn();
     mPlay.hashing.request_stop();
     mPlay = {};
     qInfo("PlayerManager：%s", __func__);
   }
   mRootLayerVC->resetController();
+}
+
+// Returning it would make a film stutter, or the page that a viewer scrolls.
+void PlayerManager::planMemoryReturn() {
+  const bool isUsed = mPlayer || QGuiApplication::applicationState() == Qt::ApplicationActive;
+  isUsed ? mReturnMemoryTimer.stop() : mReturnMemoryTimer.start();
 }
 
 QString PlayerManager::playbackStates() const {

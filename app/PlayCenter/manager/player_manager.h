@@ -173,6 +173,7 @@ class PlayerManager : public QObject,
   void addListener();
   void setupPlayer();
   void unsetupPlayer();
+  void planMemoryReturn();
   bool keepsPlaying(const QVariantMap& request);
   void beginPlay(PlayType type, const QVariantMap& request, const QVariantMap& playParam);
   void resetWndSize(bool toFront) { mPlayerWC->resetWndSize(toFront); }
