@@ -78,9 +78,10 @@ TEST(EngineParams, VideoSettingsNeedAVideoOutput) {
   const WithoutSoundCard silence;
   for (const bool output : {true, false}) {
     EngineRig rig(output ? WithRealOutputs() : AMessage());
-    for (const int32_t result : {rig->SetVideoRendCutMode(1, 0, 0), rig->SetColorBlindType(1, 2),
-                                 rig->PictureShot({.outputPath = "shot.png"})})
+    for (const int32_t result : {rig->SetVideoRendCutMode(1, 0, 0), rig->SetColorBlindType(1, 2)})
       EXPECT_EQ(result, output ? ME_OK : ME_NOT_NOW);
+    // There is no picture yet.
+    EXPECT_EQ(rig->PictureShot({.outputPath = "shot.png"}), output ? ME_FAILED : ME_NOT_NOW);
   }
 }
 
