@@ -16,6 +16,14 @@ namespace {
 
 constexpr int kFirstServerError = 500;
 
+// Pages count on paper under what they draw. Until one is there, the dark window shows through.
+constexpr char kPutPaperUnderBarePage[] = R"(
+  if ([document.documentElement, document.body].every(element => {
+    const {backgroundColor, backgroundImage} = getComputedStyle(element);
+    return backgroundColor === 'rgba(0, 0, 0, 0)' && backgroundImage === 'none';
+  })) document.documentElement.style.backgroundColor = 'Canvas';
+)";
+
 // The engine's own codes are negative. A server's refusal comes with a page that explains it.
 bool leavesNoPage(const WebLoad& load) {
   return load.status == WebLoad::kFailed &&
@@ -101,10 +109,8 @@ void MVWebView::followLoad(const WebLoad& load) {
   if (leavesNoPage(load)) return showFailure(load.url);
   if (isWebAddress(load.url)) mFailureView->hide();
   mFailureView->raise();  // over the widget that the engine may have made for this load
-  if (load.status == WebLoad::kStarted) return;
-  // Pages count on white paper, but an empty view must not flash in the dark window.
-  mPage->setBackgroundColor(
-      isWebAddress(url()) ? Qt::white : MVColorManager::sharedManager()->cmsBackgroundColor());
+  if (load.status != WebLoad::kStarted && isWebAddress(load.url))
+    mPage->runJavaScript(kPutPaperUnderBarePage);
 }
 
 void MVWebView::showFailure(const QUrl& url) {

@@ -54,6 +54,22 @@ TEST(FloatingPage, SaysWhenThereIsNoPageAndTriesItAgain) {
   EXPECT_TRUE(runUntil([&] { return view->title() == "back" && !view->showsFailure(); }));
 }
 
+TEST(FloatingPage, PutsPaperUnderABarePageOnly) {
+  support::HttpServer server;
+  server.serve("/bare", {.body = "text", .headers = {"Content-Type: text/html"}});
+  server.serve("/dark", {.body = "<body style='background: #222'>text",
+                         .headers = {"Content-Type: text/html"}});
+  WebFloatingViewController page({});
+  MVWebView* view = page.flaoatWebView();
+  for (const auto& [path, ground] : {std::pair{"/bare", "[canvas]"}, {"/dark", "[]"}}) {
+    page.loadURL(QUrl(server.url(path).c_str()));
+    ASSERT_TRUE(QSignalSpy(view, &MVWebView::loadFinished).wait(30'000));
+    view->page()->runJavaScript(
+        "document.title = `[${document.documentElement.style.backgroundColor}]`");
+    EXPECT_TRUE(runUntil([&] { return view->title() == ground; })) << path;
+  }
+}
+
 TEST(FloatingPage, SendsTheLoginUntilTheViewerSignsOut) {
   support::HttpServer server;
   const support::ScopedVariable address("MIRVO_SERVICE", server.url(""));

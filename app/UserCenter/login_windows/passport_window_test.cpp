@@ -34,4 +34,19 @@ TEST(PassportWindow, SignsInWithThePagesCookiesAndLoadsNoFileThatThePageNames) {
   EXPECT_EQ(service.requests("mirvo.user.authorize.stoken.accesstoken.exchange.nuv").size(), 1u);
 }
 
+TEST(PassportWindow, EscapeClosesItWhileThePageHasTheFocus) {
+  service::LocalService service;
+  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
+  PSPLoginWndController passport;
+  MVWebView* view = passport.window()->findChild<MVWebView*>();
+  passport.window()->show();
+  passport.window()->activateWindow();
+  ASSERT_TRUE(QTest::qWaitForWindowActive(passport.window(), 30'000));
+  ASSERT_TRUE(QSignalSpy(view, &MVWebView::loadFinished).wait(30'000));
+  view->setFocus();
+  QTest::keyClick(passport.window()->windowHandle(), Qt::Key_Escape);
+  EXPECT_TRUE(runUntil([&] { return passport.window()->isHidden(); }));
+  EXPECT_EQ(passport.loginSuccess(), PSPLoginWndController::kClosed);
+}
+
 }  // namespace
