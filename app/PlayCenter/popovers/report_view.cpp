@@ -76,7 +76,7 @@ ReportVideoViewController::ReportVideoViewController(QWidget* parent)
 void ReportVideoViewController::buildFirstView() {
   mFirstView->setStyleSheet(kReasonLook);
   auto* grid = new QGridLayout(mFirstView);
-  grid->setContentsMargins(kPadding, kPadding - 6, kPadding, kPadding - 4);
+  grid->setContentsMargins(kPadding, kPadding - 8, kPadding, kPadding - 8);
   grid->setVerticalSpacing(2);
   grid->addWidget(makeLabel(mFirstView, "举报视频", 15), 0, 0, 1, 2);
   grid->addWidget(mVideoTitleLabel, 1, 0, 1, 2);
