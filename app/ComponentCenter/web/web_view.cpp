@@ -7,6 +7,7 @@
 
 #include "app/ComponentCenter/controls/status_views.h"
 #include "app/ComponentCenter/controls/theme.h"
+#include "app/ComponentCenter/controls/views.h"
 #include "app/ComponentCenter/network/configuration.h"
 #include "app/ComponentCenter/web/cookie_manager.h"
 #include "sdk/values/safe_value.h"
@@ -48,7 +49,9 @@ MVWebView::MVWebView(QHash<QString, ScriptFunction> external, QWidget* parent)
     : QWidget(parent),
       isTrustedPage([this](const QUrl& page) { return isOnLoadedHost(page); }),
       mExternal(std::move(external)),
-      mFailureView(new FailureView(this)) {
+      mFailureView(new FailureView(this)),
+      mCurtain(new MVView(this)) {
+  mCurtain->setBackgroundColor(MVColorManager::sharedManager()->cmsBackgroundColor());
   if (webEngine()) makePage();
 }
 
@@ -63,7 +66,10 @@ void MVWebView::makePage() {
   CookieManager::sharedInstance()->joinJarAndPages();
 
   WebPageEvents events;
-  events.documentCreated = [this] { emit documentCreated(); };
+  events.documentCreated = [this] {
+    mCurtain->hide();
+    emit documentCreated();
+  };
   events.loadingChanged = [this](const WebLoad& load) {
     followLoad(load);
     emit loadingChanged(load);
@@ -76,6 +82,7 @@ void MVWebView::makePage() {
   events.called = [this](const QUrl& page, const QString& call) { receive(page, call); };
   mPage = webEngine()->makePage(mExternal.keys(), std::move(events), this);
   mPage->setBackgroundColor(MVColorManager::sharedManager()->cmsBackgroundColor());
+  mCurtain->raise();
   setFocusProxy(mPage->widget());
 }
 
@@ -108,9 +115,12 @@ bool MVWebView::refresh() {
 void MVWebView::followLoad(const WebLoad& load) {
   if (leavesNoPage(load)) return showFailure(load.url);
   if (isWebAddress(load.url)) mFailureView->hide();
-  mFailureView->raise();  // over the widget that the engine may have made for this load
-  if (load.status != WebLoad::kStarted && isWebAddress(load.url))
-    mPage->runJavaScript(kPutPaperUnderBarePage);
+  // Over the widget that the engine may have made for this load.
+  mCurtain->raise();
+  mFailureView->raise();
+  if (load.status == WebLoad::kStarted) return;
+  mCurtain->hide();
+  if (isWebAddress(load.url)) mPage->runJavaScript(kPutPaperUnderBarePage);
 }
 
 void MVWebView::showFailure(const QUrl& url) {
@@ -122,6 +132,7 @@ void MVWebView::showFailure(const QUrl& url) {
 void MVWebView::resizeEvent(QResizeEvent* event) {
   QWidget::resizeEvent(event);
   if (mPage) mPage->widget()->setGeometry(rect());
+  mCurtain->setGeometry(rect());
   mFailureView->setGeometry(rect());
 }
 

@@ -7,6 +7,8 @@
 
 #include "app/ComponentCenter/web/web_engine.h"
 
+class MVView;
+
 // The application's view of web pages. The first one starts the web engine, which takes half a
 // second: make it when a page is needed. All share one profile that keeps nothing on disk. They
 // send the application's user agent, take no drops, show no alerts and open no windows.
@@ -70,6 +72,8 @@ class MVWebView : public QWidget {
   const QHash<QString, ScriptFunction> mExternal;
   WebPage* mPage = nullptr;
   QWidget* const mFailureView;
+  // Over the engine's widget, which is white until its first page can draw.
+  MVView* const mCurtain;
   QUrl mFailedUrl;
   QString mLoadedHost;
 };
