@@ -11,6 +11,10 @@
 #include "media/pipeline/filter/sourcer_filter.h"
 #include "media/rezav/module/sourcer.h"
 
+namespace {
+constexpr int32_t kSubtitlesOnRequestOnly = 1;  // the policy for subtitle files
+}  // namespace
+
 int32_t CActivePlaybackEngine::StoreSource(const SCmd& cmd, SourceContext& context) {
   const auto* source = std::any_cast<Source>(&cmd.first);
   if (!source) return ME_BAD_PARAM;
@@ -76,6 +80,10 @@ int32_t CActivePlaybackEngine::BuildPipelines() {
 }
 
 void CActivePlaybackEngine::PrepareSubtitles() {
+  if (Env().GetLoadSubtitlePolicy() == kSubtitlesOnRequestOnly) {
+    ZudLogPrint(LOG_INFO, kEngineTag, "Auto load subtitle file is disabled!");
+    return;
+  }
   const AMessage& options = Env().GetSourceContext()->options;
   for (int32_t id = 0; id < std::ssize(kSubtitlePathItems); ++id) {
     if (const auto path = FindString(options, kSubtitlePathItems[id]))

@@ -13,6 +13,7 @@ using support::waitUntil;
 using testing::_;
 using testing::ElementsAre;
 using testing::FieldsAre;
+using testing::IsEmpty;
 
 namespace {
 
@@ -212,6 +213,19 @@ class SubtitleLog : public CObject, public IManagerSubtitle {
   const IConfigEnvContext& mEnv;
   const Owned<CMsgPort> mPort;
 };
+
+TEST(EngineSubtitles, WaitForARequestWhenThePolicyForbidsLoadingThemWithTheFilm) {
+  FakeFilm film({.units = 100000});
+  RegisterSubtitleManager(SubtitleLog::Create);
+  EngineRig rig(Items({{"load subtitle policy", 1}}));
+  RegisterSubtitleManager(nullptr);
+  AMessage options;
+  options.setString("source subtitle path1", "given");
+  ASSERT_EQ(rig.Prepare(film, options), ME_OK);
+  EXPECT_THAT(std::exchange(SubtitleLog::calls, {}), IsEmpty());
+  rig->AddSubtitleSource("added");
+  EXPECT_THAT(SubtitleLog::calls, ElementsAre("added0", "drive"));
+}
 
 TEST(EngineSubtitles, FollowThePlaybackAndCatchUpWhenTheyComeLate) {
   FakeFilm film({.units = 100000});
