@@ -16,6 +16,7 @@
 #include "app/Launch/launch_items.h"
 #include "app/Launch/safe_mode.h"
 #include "app/MainCenter/cms_data/channel_list.h"
+#include "app/MainCenter/cms_data/request.h"
 #include "app/MainCenter/cms_modules/ui_cache.h"
 #include "app/MainCenter/cms_view_models/page_cache.h"
 #include "app/MainCenter/menu/app_menu.h"
@@ -177,5 +178,7 @@ std::chrono::milliseconds AppDelegate::applicationShouldTerminate() {
 void AppDelegate::applicationWillTerminate() {
   // The pages must go before the web engine, which goes with the application object.
   NUVNotificationCenter::sharedInstance()->releaseManagers();
+  // Nor may a page still be on its way into the database when Qt's part of it goes.
+  CMSRequest::sharedInstance()->completionQueue->sync([] {});
   AppLog::step(kClassName, "applicationWillTerminate:");
 }

@@ -8,6 +8,7 @@
 #include "app/ComponentCenter/web/web_view.h"
 #include "app/DB/realm_fetcher.h"
 #include "app/MainCenter/cms_components/tabbed_components.h"
+#include "app/MainCenter/cms_data/request.h"
 #include "app/MainCenter/cms_items/item_kinds.h"
 #include "app/MainCenter/cms_modules/load_tip_view.h"
 #include "app/MainCenter/cms_modules/module_list.h"
@@ -50,6 +51,10 @@ class Pages : public testing::Test {
     QCursor::setPos(1900, 1000);
     NUVRealmFetcher::sharedInstance()->setup();
     service.script("/picture/", {.status = 404});  // They take long to make.
+  }
+  // The process must not end while an answer is still being written into the cache.
+  ~Pages() override {
+    CMSRequest::sharedInstance()->completionQueue->sync([] {});
   }
 
   void open(int width = 1256) {
