@@ -134,8 +134,9 @@ TEST_F(Playing, ALivePlaylistPlaysOnPastItsFirstLength) {
                         mediaFile({.seconds = 10, .more = "-g 25"}), "-c", "copy", "-hls_time", "1",
                         "-hls_list_size", "6", name + ".m3u8"},
                        folder.path());
-  const auto fromFolder = [&](const HttpRequest& request) {
-    return HttpReply{.file = folder / request.path().substr(1)};
+  // A copy of the path: a late request may still come when the folder has gone.
+  const auto fromFolder = [path = fs::path(folder.path())](const HttpRequest& request) {
+    return HttpReply{.file = path / request.path().substr(1)};
   };
   server.serve("/" + name + ".m3u8", fromFolder);
   for (int i = 0; i < 99; ++i) server.serve("/" + name + std::to_string(i) + ".ts", fromFolder);
