@@ -138,7 +138,7 @@ void ReportVideoViewController::commitReport() {
 
 void ReportVideoViewController::feedback() const {
   const QString appInfo =
-      QString::fromStdString(SystemInfor::appVersion() + ':' + SystemInfor::sysVersion() + ':' +
+      QString::fromStdString(SystemInfor::appVersion() + ':' + SystemInfor::osVersion() + ':' +
                              SystemInfor::deviceType()) +
       "::::::::" + ZTDevice::ztdid() + ':';
   const QVariantMap extra{{"vid", presentText(MVHD_stringValueForKey(mParam, "vid"))},
