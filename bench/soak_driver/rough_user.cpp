@@ -26,7 +26,7 @@ constexpr const char* kOtherWindows[] = {desktop::main_window::kTitle,
                                          desktop::sign_in_window::kTitle,
                                          desktop::download_window::kTitle,
                                          "选择",
-                                         "打开网址",
+                                         kAddressWindow,
                                          "联系我们"};
 constexpr int kActionsPerErrand = 8;
 constexpr int kMostTries = 20;
