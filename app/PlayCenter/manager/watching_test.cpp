@@ -305,6 +305,7 @@ TEST_F(Watching, APlaylistPlaysOnAndALateAnswerForAShowChangesNothing) {
   EXPECT_EQ(list->nextVideoParam().value_or(QVariantMap()).value("vid"), "sampleFilm34");
 
   ASSERT_TRUE(plays("sampleFilm33"));
+  service.films().find("sampleFilm35");  // making it could outlast the client's patience
   bar->listBtnClick();
   const QWidget* row = list->tableView->rowView(2);
   QTest::mouseClick(list->window()->windowHandle(), Qt::LeftButton, {},
