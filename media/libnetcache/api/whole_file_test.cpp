@@ -161,38 +161,47 @@ TEST_F(WholeFile, AServerWithoutRangesServesMoreThanOneWindow) {
   EXPECT_TRUE(reader.read(film.size()) == film);
 }
 
-TEST_F(WholeFile, TheOpenerHearsOfAServerThatNeverTellsTheSize) {
-  set_property(308, "500");  // the total time-out
-  const std::string chunked = serve("/f", {.body = "film", .ignoreRange = true, .chunked = true});
-  const std::string refusing = "http://127.0.0.2:" + std::to_string(mServer.port()) + "/f";
-  for (const std::string& url : {chunked, refusing}) {
-    Reader reader(url);
-    EXPECT_EQ(reader.error, MVERR_HTTP_TIMEOUT);
-    EXPECT_LE(reader.heard->infos(MV_INFO_DOWNLOAD_URL).size(), 3u) << "pauses between the tries";
-    char byte = 0;
-    EXPECT_EQ(mvcache_read(reader.id, &byte, 1), MVERR_HTTP_TIMEOUT);
+TEST_F(WholeFile, AnOpenerWaitsForAServerThatIsAwayUntilTheTotalTimeoutIsOver) {
+  set_property(308, "500");
+  Reader reader("http://127.0.0.2:" + std::to_string(mServer.port()) + "/f");
+  EXPECT_EQ(reader.error, MVERR_HTTP_TIMEOUT);
+  EXPECT_LE(reader.heard->infos(MV_INFO_DOWNLOAD_URL).size(), 3u) << "pauses between the tries";
+  char byte = 0;
+  EXPECT_EQ(mvcache_read(reader.id, &byte, 1), MVERR_HTTP_TIMEOUT);
+}
+
+TEST_F(WholeFile, AnOpenerSoonHearsOfAServerThatNeverSendsAFilm) {
+  const struct {
+    HttpReply reply;
+    int32_t error = MVERR_HTTP_TIMEOUT;
+  } cases[] = {
+      {{.status = 204, .ignoreRange = true}},
+      {{.body = "packed", .headers = {"Content-Encoding: gzip"}}},
+      {{.body = "a part", .headers = {"Content-Range: bytes 0-5/*"}, .ignoreRange = true}},
+      // Nor is there https.
+      {{.headers = {"Location: /f"}, .status = 302}, MVERR_TOO_MANY_REDIRECTS},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(Reader(serve("/f", c.reply)).error, c.error);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 15s);
   }
 }
 
-TEST_F(WholeFile, ATransferWithoutASizeIsEndedAtItsHeader) {
-  set_property(308, "2000");  // the total time-out
-  Reader reader(
-      serve("/f", {.body = mFilm, .bytesPerSecond = 1000, .ignoreRange = true, .chunked = true}));
-  EXPECT_EQ(reader.error, MVERR_HTTP_TIMEOUT);
-  EXPECT_GE(reader.heard->infos(MV_INFO_DOWNLOAD_URL).size(), 2u);
-}
-
-TEST_F(WholeFile, ASegmentNeedsNoSize) {
-  for (const size_t size : {size_t{188}, size_t{2 * kMiB}, size_t{5 * kMiB + 7}}) {
-    SCOPED_TRACE(size);
-    const std::string segment = noise(size);
-    const support::HttpReply whole{.body = segment, .ignoreRange = true, .chunked = true};
-    support::HttpReply cut = whole;
-    cut.cutAfter = 100;
-    Reader reader(serveInTurn("/s.ts", {cut, whole}) + "?ts_seg_no=1");
-    EXPECT_TRUE(reader.read(size + 1) == segment);
-    EXPECT_EQ(reader.error, MVERR_EOF);
-    EXPECT_TRUE(reader.readAt(5, 100) == segment.substr(5, 100));
+TEST_F(WholeFile, NeedsNoSizeWhenItIsShort) {
+  for (const char* kind : {"?ts_seg_no=1", ""}) {
+    for (const size_t size : {size_t{188}, size_t{2 * kMiB}, size_t{9 * kMiB + 7}}) {
+      SCOPED_TRACE(kind + std::to_string(size));
+      const std::string film = noise(size);
+      const support::HttpReply whole{.body = film, .ignoreRange = true, .chunked = true};
+      support::HttpReply cut = whole;
+      cut.cutAfter = 100;
+      Reader reader(serveInTurn("/s.ts", {cut, whole}) + kind);
+      EXPECT_TRUE(reader.read(size + 1) == film);
+      EXPECT_EQ(reader.error, MVERR_EOF);
+      EXPECT_TRUE(reader.readAt(5, 100) == film.substr(5, 100));
+    }
   }
 }
 

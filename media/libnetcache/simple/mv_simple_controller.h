@@ -57,9 +57,9 @@ class CMVSimpleController final : public MVWorkerController {
   enum PenddingReason : int32_t { kTimedOut = 2, kFailed = 4, kNoUrl = 8, kAborted = 16 };
   static constexpr int32_t kNewUrlMessage = 16;  // "url"
 
-  // A segment whose server tells no size. No page has a place before that is known, so all of it
-  // waits here, and blocks are filled from here.
-  struct UnsizedSegment {
+  // A file whose server tells no size. No page has a place before that is known, so all of it waits
+  // here, and blocks are filled from here.
+  struct UnsizedFile {
     std::string bytes;
     bool outgrowsRange = false;  // it has to be asked for without an end
     bool whole = false;
@@ -147,10 +147,12 @@ class CMVSimpleController final : public MVWorkerController {
   bool shouldRetry(bool wayLeft);
   void retry();
   void failForGood(int32_t error, std::optional<int32_t> subError = {});
-  void paceRetries();
+  bool paceRetries();
+  void onUselessAnswer();
+  bool isHopeless(bool wayLeft);
   void reportSwitch(const std::optional<std::string>& report);
 
-  // Segments without a size (simple_unsized.cpp): the first two on the transfer's thread.
+  // Files without a size (simple_unsized.cpp): the first two on the transfer's thread.
   bool beginUnsized();
   void gatherUnsized(std::span<const uint8_t> page);
   void onUnsizedEnd();
@@ -248,6 +250,7 @@ class CMVSimpleController final : public MVWorkerController {
   bool mSampling = false;       // it counts with the speed sampler
   int32_t mForbiddenCode = 0;
   MVRetryPause mRetryPause;
+  int32_t mUselessRounds = 0;  // through all addresses and URLs, since data last came
   std::string mUrl;
   std::vector<std::string> mCdnUrls;
   size_t mCurCdnUrlIndex = 0;
@@ -259,10 +262,11 @@ class CMVSimpleController final : public MVWorkerController {
   bool mIsDownloadError = false;
   bool mbUseRedirectIp = false;
   bool mUseHttps = false;  // after too many redirects
+  bool mHttpsServes = false;
 
   // The worker sets it up while no transfer runs.
   Transfer mTransfer;
-  UnsizedSegment mUnsized;
+  UnsizedFile mUnsized;
   FileVersions mVersions;  // like mTransfer, but through all transfers
 
   // Made by `init`.

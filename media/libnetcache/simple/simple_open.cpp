@@ -38,7 +38,8 @@ void CMVSimpleController::preProcess() {
     processMsg(mMessages.getMessage(kTimeoutCheckInterval));
     if (mStop) return;
     if (mFileSize > 0) return kSimpleLog.trace("mId[%d], Already get file size", mId.load());
-    if (mv_is_fatal_download_error(mError)) {
+    const bool failed = mState == LOAD_MANAGER_STATE_PENDDING && (mPendding & kFailed);
+    if (failed || mv_is_fatal_download_error(mError)) {
       kSimpleLog.trace("mId[%d], Error happened[%d]", mId.load(), mError.load());
       return setPendding(kFailed);
     }

@@ -10,6 +10,8 @@
 namespace {
 // It should have redirected.
 constexpr int32_t kSchedulerAnswered = mv_error_tag("K404");
+// With the pauses between them, they take three seconds.
+constexpr int32_t kMostUselessRounds = 6;
 }  // namespace
 
 // Whether an earlier transfer has posted it.
@@ -106,7 +108,7 @@ void CMVSimpleController::onDownloadEnd(const MVMessage& message) {
   if (!isDownloading()) return kSimpleLog.log(LOG_INFO, "maybe invalid state");
   kSimpleLog.log(LOG_INFO, "Download End, Change State to IDLE");
   stopDownload();
-  paceRetries();
+  const bool advanced = paceRetries();
   if (mTransfer.unsized) onUnsizedEnd();
 
   if (mPreloadSize > 0) {
@@ -121,6 +123,12 @@ void CMVSimpleController::onDownloadEnd(const MVMessage& message) {
   session.setInt64("dl_session_endtime", mv_steady_us());
   notify(std::move(session));
   clearP2pSwitchToCdn();
+  if (!advanced && !mTransfer.unsized) onUselessAnswer();
+}
+
+// Such as one without a body, or a film's that doesn't tell its size.
+void CMVSimpleController::onUselessAnswer() {
+  if (isHopeless(moveOn())) failForGood(MVERR_HTTP_TIMEOUT);
 }
 
 void CMVSimpleController::onDownloadError(const MVMessage& message) {
@@ -142,6 +150,8 @@ void CMVSimpleController::onDownloadError(const MVMessage& message) {
   bool wayLeft = true;
   if (message.findInt32("error", &result)) {
     mError = toErrorTag(result);
+    // Without https, the redirects remain the reason.
+    if (mUseHttps && !mHttpsServes) mError = MVERR_TOO_MANY_REDIRECTS;
     kSimpleLog.report(
         LOG_ERROR, mId,
         "Download Error[%d], mUseLocalDns: %d, mCurCdnUrlIndex: %zu, CdnUlrSize: %zu, "
@@ -181,8 +191,17 @@ bool CMVSimpleController::moveOn() {
   return false;
 }
 
+// Counts a failure for which the network isn't to blame. True when all ways have had their turns.
+bool CMVSimpleController::isHopeless(bool wayLeft) {
+  return !wayLeft && ++mUselessRounds >= kMostUselessRounds;
+}
+
 bool CMVSimpleController::shouldRetry(bool wayLeft) {
-  if (!mv_is_fatal_download_error(mError)) return true;
+  if (!mv_is_fatal_download_error(mError)) {
+    if (mv_is_passing_failure(mError) || !isHopeless(wayLeft)) return true;
+    mError = MVERR_HTTP_TIMEOUT;
+    return false;
+  }
   if (wayLeft && mv_is_non_download_error(mError)) return true;
   return mError == MVERR_TOO_MANY_REDIRECTS && !std::exchange(mUseHttps, true);
 }
@@ -212,13 +231,17 @@ void CMVSimpleController::failForGood(int32_t error, std::optional<int32_t> subE
   notify(std::move(notice));
 }
 
-// A transfer that has ended without bringing a page isn't repeated at once.
-void CMVSimpleController::paceRetries() {
-  if (mWriteoff > mTransferOffset) {
+// A transfer that has ended without bringing a page isn't repeated at once. True when it has.
+bool CMVSimpleController::paceRetries() {
+  const bool advanced = mWriteoff > mTransferOffset;
+  mHttpsServes |= mUseHttps && mTransfer.headers.status() != 0;
+  if (advanced) {
     mRetryPause.reset();
+    mUselessRounds = 0;
   } else {
     mRetryPause.begin();
   }
+  return advanced;
 }
 
 void CMVSimpleController::reportSwitch(const std::optional<std::string>& report) {

@@ -1,17 +1,16 @@
-// CMVSimpleController: segments whose size is known only when they have ended, as those of a
-// server that makes them while it sends.
+// CMVSimpleController: files whose size is known only when they have ended, as those of a server
+// that makes them while it sends.
 
 #include "media/libnetcache/simple/mv_simple_controller.h"
 #include "media/libnetcache/simple/simple_log.h"
 #include "media/libnetcache/tools/mv_error.h"
 
 namespace {
-constexpr size_t kLargestSegment = 64 << 20;
+constexpr size_t kLargest = 64 << 20;
 }  // namespace
 
-// Only for a segment: a whole film would be long in coming, and not fit.
 bool CMVSimpleController::beginUnsized() {
-  mTransfer.unsized = mIsHls && mPreloadSize <= 0 && mTransfer.headers.status() == 200 &&
+  mTransfer.unsized = mPreloadSize <= 0 && mTransfer.headers.status() == 200 &&
                       !mTransfer.headers.hasContentRange();
   if (mTransfer.unsized) mUnsized.bytes.clear();
   return mTransfer.unsized;
@@ -19,14 +18,16 @@ bool CMVSimpleController::beginUnsized() {
 
 void CMVSimpleController::gatherUnsized(std::span<const uint8_t> page) {
   mUnsized.bytes.append(page.begin(), page.end());
-  mUnsized.lastDataUs = mv_steady_us();
-  mTransfer.refused = mUnsized.bytes.size() > kLargestSegment;
+  // A segment may take its time. But a film that isn't whole when a try is over is a long one, or a
+  // live stream, and won't fit.
+  if (mIsHls) mUnsized.lastDataUs = mv_steady_us();
+  mTransfer.refused = mUnsized.bytes.size() > kLargest;
   if (mTransfer.refused) postMsg(transferMessage(MV_LOAD_END));
 }
 
 void CMVSimpleController::onUnsizedEnd() {
   const int64_t size = std::ssize(mUnsized.bytes);
-  kSimpleLog.log(LOG_INFO, "a segment without a size has ended after %ld bytes", size);
+  kSimpleLog.log(LOG_INFO, "a file without a size has ended after %ld bytes", size);
   if (size == 0 || mTransfer.refused) return failForGood(MVERR_SIZE);
   mRetryPause.reset();
   // The download library ends a transfer at the end of the range that was asked for.
@@ -37,6 +38,8 @@ void CMVSimpleController::onUnsizedEnd() {
   for (int32_t bid = mBlocks.nextLoadBid() - mBlocks.size(); bid < mBlocks.nextLoadBid(); ++bid)
     fillFromUnsized(*mBlocks.getBlock(bid));
   notifyFileSize(size);
+  // Next time the server may send another size, and again not tell.
+  if (!mIsHls) mContext->storage.cleanFile(mFileId.get());
   appendToQueue();
 }
 

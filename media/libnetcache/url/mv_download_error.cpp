@@ -71,6 +71,20 @@ constexpr std::array kOtherFatalErrors = {
     mv_error_tag("2001"), mv_error_tag("3001"), mv_error_tag("3004"), mv_error_tag("4001"),
 };
 
+// The last ones are libcurl's codes, negated: no DNS answer, and connections that broke.
+constexpr std::array kPassingFailures = {
+    MVERR_TRANSFER_TIMEOUT,
+    MVERR_HTTP_TIMEOUT,
+    MVERR_CONNECT,
+    MVERR_ABORTED,
+    -5,
+    -6,
+    -18,
+    -52,
+    -55,
+    -56,
+};
+
 // 0 when the sub-code has no tag.
 int32_t ForbiddenTag(int32_t subCode, MVUrlType urlType) {
   const char letter = urlType == MV_URL_SCHEDULER ? 'K' : 'C';
@@ -113,6 +127,10 @@ int32_t mv_download_result_to_error(int32_t result, int32_t subCode, MVUrlType u
 
 bool mv_is_fatal_download_error(int32_t error) {
   return IsRefusedByServer(error) || std::ranges::count(kOtherFatalErrors, error) > 0;
+}
+
+bool mv_is_passing_failure(int32_t error) {
+  return std::ranges::count(kPassingFailures, error) > 0;
 }
 
 bool mv_is_non_download_error(int32_t error) {

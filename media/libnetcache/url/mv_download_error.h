@@ -10,5 +10,7 @@ int32_t mv_download_result_to_error(int32_t result, int32_t subCode, MVUrlType u
 
 // The server has answered, and trying the same again won't help.
 bool mv_is_fatal_download_error(int32_t error);
+// The way to the server has failed and not its answer, so that the same may soon succeed.
+bool mv_is_passing_failure(int32_t error);
 // False when the file was refused to us; true for all else, also for 0.
 bool mv_is_non_download_error(int32_t error);
