@@ -238,6 +238,19 @@ TEST_F(WholeFile, ComesFromTheNextAddressWhenOneFails) {
   }
 }
 
+TEST_F(WholeFile, ADeadAddressIsAskedOnceAndNotForEachPart) {
+  const std::string film = noise(20 * kMiB);
+  serve("/film", {.body = film, .headers = {"Connection: close"}});
+  static std::atomic<int> invalid;
+  invalid = 0;
+  mvplog_set_callback(nullptr,
+                      [](void*, const char* line) { invalid += !!strstr(line, "invalid ip:"); });
+  Reader reader(namedUrl("/film?corvacdn_ip=127.0.0.2,127.0.0.3"));
+  EXPECT_TRUE(reader.read(film.size()) == film);
+  EXPECT_GT(ranges().size(), 2u);
+  EXPECT_EQ(invalid, 1);
+}
+
 TEST_F(WholeFile, ComesFromTheNextUrlOfAListAndEndsWhenNoneHasIt) {
   set_property(30, "1");  // use all URLs
   const std::string bad = mServer.url("/a.htm;") + mServer.url("/missing?corvacdn_ip=127.0.0.3;");

@@ -21,6 +21,8 @@ class AddressRotation {
   void refresh();
   // After a failure. True when the player should hear of it.
   bool advance();
+  // It couldn't be reached, while another one could: the others come first from now on.
+  void putBack(const std::string& address) { record(address, true); }
   // From the next `refresh` on, the best one has its turn again.
   void startOver() { mCurrentIpIndex = -1; }
   // The player isn't content with this address. The one to use in its place, if there is any.

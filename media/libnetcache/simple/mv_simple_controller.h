@@ -77,6 +77,7 @@ class CMVSimpleController final : public MVWorkerController {
     bool unsized = false;  // its bytes go to mUnsized
     int32_t uncountedBytes = 0;
     MVBlockRef block = {};  // the one that was written last
+    std::vector<std::string> deadAddresses = {};
   };
 
   // Settings and commands (simple_config.cpp), on the caller's thread.

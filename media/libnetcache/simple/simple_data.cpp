@@ -97,6 +97,9 @@ void CMVSimpleController::onTransferEvent(int32_t event, const void* data, int32
       if (mTransfer.throughProxy) return;
       mDownloadIp.set(text);
       return postFact(MV_LOAD_INFO, "download_ip", text);
+    case DL_ET_INVALID_IP:
+      mTransfer.deadAddresses.emplace_back(text, length);
+      return;
     case DL_ET_PHASE:
       mListener.updateSessionInfo(MV_NOTICE_SESSION, MV_SESSION_PHASE, CodeIn(data), {});
       kSimpleLog.log(LOG_INFO, "CMVSimpleController::onDownloadProcess, last_phase_code = %d",

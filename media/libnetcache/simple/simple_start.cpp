@@ -146,7 +146,12 @@ void CMVSimpleController::consultPeerEngine() {
 }
 
 std::string CMVSimpleController::proxyUrl() const {
-  return concatP2PUrl(mCdnUrls[mCurCdnUrlIndex], mAddresses.joinedAddresses());
+  const std::string& url = mCdnUrls[mCurCdnUrlIndex];
+  const std::string& addresses = mAddresses.joinedAddresses();
+  kSimpleLog.trace("mId[%d], src[%s], ip[%s]", mId.load(), url.c_str(), addresses.c_str());
+  std::string result = concatP2PUrl(url, addresses);
+  kSimpleLog.trace("mId[%d], des[%s]", mId.load(), result.c_str());
+  return result;
 }
 
 // Tells all who want to know. Returns the URL as it goes out.
@@ -204,6 +209,10 @@ void CMVSimpleController::endTransfer() {
   if (!mCurrentNode) return kSimpleLog.log(LOG_ERROR, "mCurrentNode == NULL !!!");
   DL_StopDownload(mCurrentNode.get());
   mTransfer.block.reset();
+  for (const std::string& address : std::exchange(mTransfer.deadAddresses, {})) {
+    // Without data from another one, it may be the network that was down.
+    if (mWriteoff > mTransferOffset) mAddresses.putBack(address);
+  }
   if (std::exchange(mSampling, false)) MVDownloadSpeedSampler::getInstance().stop();
 }
 
