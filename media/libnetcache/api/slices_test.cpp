@@ -287,6 +287,14 @@ TEST_F(Slices, RetriesEnd) {
   EXPECT_EQ(Stream("http://127.0.0.2:1/show/a.ts").error, MVERR_HTTP_TIMEOUT);
 }
 
+TEST_F(Slices, AServerThatNeverSendsOneIsSoonGivenUp) {
+  const HttpReply packed{.body = "packed", .headers = {"Content-Encoding: gzip"}};
+  Stream stream(serve("a", {packed}));
+  EXPECT_EQ(stream.read(kAll), "");
+  EXPECT_EQ(stream.error, MVERR_HTTP_TIMEOUT);
+  EXPECT_EQ(requestsFor("a"), 6u);
+}
+
 TEST_F(Slices, ASilentServerIsAskedAgain) {
   set("first_packet_timeout", 1);
   EXPECT_TRUE(Stream(serve("a", {{.delay = 60s}, {.body = mSlice}})).read(kAll) == mSlice);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdint>
 
 // The growing pause between tries that fail. A worker spends it waiting on its message queue:
 //   handle(mMessages.getMessage(pause.left()));
@@ -12,6 +13,8 @@ class MVRetryPause {
   using Clock = std::chrono::steady_clock;
   static constexpr std::chrono::milliseconds kFirst{100};
   static constexpr std::chrono::milliseconds kLongest{2000};
+  // A server that has sent nothing of use so often never will. The pauses between take 3 s.
+  static constexpr int32_t kMostUselessAnswers = 6;
 
   // After a failure: twice as long as the last one.
   void begin(Clock::time_point now = Clock::now()) {

@@ -70,7 +70,7 @@ void CMVGeneralLoadController::onDownloadEnd(const MVSliceRef& unit, MVMessage& 
   }
   if (!HasAdvanced(*unit)) {
     // Asking again at once would bring the same nothing, for ever.
-    message.setInt32("error_code", MVERR_HTTP_TIMEOUT);
+    message.setInt32("error_code", MVERR_OPERATION);
     return onDownloadError(unit, message);
   }
   recycleHandle(*unit);
@@ -171,7 +171,9 @@ bool CMVGeneralLoadController::mayRetry(const MVSliceUnit& unit, int32_t error) 
                      "retry timeout, too late to receivero data, totalRetryTimeout(%" PRId64 ")",
                      kTotalRetryTimeoutMs);
   }
-  const bool tooOften = mRetries.count++ >= mRetryTimes;
+  if (!mv_is_passing_failure(error)) ++mRetries.uselessAnswers;
+  const bool tooOften = mRetries.count++ >= mRetryTimes ||
+                        mRetries.uselessAnswers >= MVRetryPause::kMostUselessAnswers;
   if (tooOften)
     kSliceLog.report(LOG_INFO, playerId(), "all ip have been tried, retryTimes(%d)", mRetryTimes);
   if (!tooLate && !tooOften) {

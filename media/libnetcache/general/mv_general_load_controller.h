@@ -73,6 +73,7 @@ class CMVGeneralLoadController : public MVWorkerController {
   // Failures since data last came.
   struct Retries {
     int32_t count = 0;
+    int32_t uselessAnswers = 0;
     int64_t startUs = 0;
     MVRetryPause pause;
   };

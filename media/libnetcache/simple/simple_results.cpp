@@ -10,8 +10,6 @@
 namespace {
 // It should have redirected.
 constexpr int32_t kSchedulerAnswered = mv_error_tag("K404");
-// With the pauses between them, they take three seconds.
-constexpr int32_t kMostUselessRounds = 6;
 }  // namespace
 
 // Whether an earlier transfer has posted it.
@@ -193,7 +191,7 @@ bool CMVSimpleController::moveOn() {
 
 // Counts a failure for which the network isn't to blame. True when all ways have had their turns.
 bool CMVSimpleController::isHopeless(bool wayLeft) {
-  return !wayLeft && ++mUselessRounds >= kMostUselessRounds;
+  return !wayLeft && ++mUselessRounds >= MVRetryPause::kMostUselessAnswers;
 }
 
 bool CMVSimpleController::shouldRetry(bool wayLeft) {

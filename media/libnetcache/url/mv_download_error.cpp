@@ -75,6 +75,7 @@ constexpr std::array kOtherFatalErrors = {
 constexpr std::array kPassingFailures = {
     MVERR_TRANSFER_TIMEOUT,
     MVERR_HTTP_TIMEOUT,
+    MVERR_COMPLETE_TIMEOUT,
     MVERR_CONNECT,
     MVERR_ABORTED,
     -5,
