@@ -156,9 +156,11 @@ TEST_F(WholeFile, AFaultyServerGivesRightBytesOrAnErrorAlsoOnDisk) {
 }
 
 TEST_F(WholeFile, AServerWithoutRangesServesMoreThanOneWindow) {
-  const std::string film = noise(10 * kMiB + 5);
+  const std::string film = noise(30 * kMiB + 5);
+  set_property(10, "3");  // blocks in the reader's queue
   Reader reader(serve("/film", {.body = film, .ignoreRange = true}));
   EXPECT_TRUE(reader.read(film.size()) == film);
+  EXPECT_EQ(mServer.requests().size(), 1u) << "each would bring the film from its start";
 }
 
 TEST_F(WholeFile, AnOpenerWaitsForAServerThatIsAwayUntilTheTotalTimeoutIsOver) {

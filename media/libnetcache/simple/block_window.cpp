@@ -32,6 +32,22 @@ MVBlockRef BlockWindow::getBlock(int32_t bid) const {
   return nullptr;
 }
 
+MVBlockRef BlockWindow::awaitBlock(int32_t bid) {
+  std::unique_lock lock(mLock);
+  auto block = mBlocks.end();
+  mChanged.wait(lock, [&] {
+    block = std::ranges::find(mBlocks, bid, &MVBlock::id);
+    return !mMayWait || block != mBlocks.end();
+  });
+  return block == mBlocks.end() ? nullptr : *block;
+}
+
+void BlockWindow::setWaiting(bool allowed) {
+  const std::scoped_lock lock(mLock);
+  mMayWait = allowed;
+  mChanged.signalAll();
+}
+
 std::optional<ByteRange> BlockWindow::findHole(int64_t offset) const {
   const std::scoped_lock lock(mLock);
   const int32_t first = BlockOf(offset);
@@ -67,6 +83,7 @@ void BlockWindow::push_back(MVBlockRef block) {
   const std::scoped_lock lock(mLock);
   mBlocks.push_back(std::move(block));
   ++mNextLoadBid;
+  mChanged.signalAll();
 }
 
 void BlockWindow::pop_front() {

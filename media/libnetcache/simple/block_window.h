@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "media/libnetcache/extcache/memory_block.h"
+#include "media/libnetcache/tools/mv_condition.h"
 
 // Bytes of a file; the end isn't one of them.
 struct ByteRange {
@@ -34,6 +35,9 @@ class BlockWindow {
   MVBlockRef head() const;
   // Null when it isn't here.
   MVBlockRef getBlock(int32_t bid) const;
+  // Waits for it, unless `setWaiting(false)` was called.
+  MVBlockRef awaitBlock(int32_t bid);
+  void setWaiting(bool allowed);
   // The first run of empty pages from `offset` on.
   std::optional<ByteRange> findHole(int64_t offset) const;
 
@@ -46,6 +50,8 @@ class BlockWindow {
 
  private:
   mutable std::mutex mLock;  // guards all others
+  MVCondition mChanged;
+  bool mMayWait = true;
   std::deque<MVBlockRef> mBlocks;
   int32_t mNextLoadBid = 0;
 };

@@ -152,6 +152,10 @@ void CMVSimpleController::appendToQueue() {
   if (mBlocks.size() == 0) return kSimpleLog.log(LOG_INFO, "Cannot allocate blocks");
 
   while (appendHead()) continue;
+  // The server ignores the range and goes on.
+  if (isDownloading() && BlockOf(mWriteoff) >= mBlocks.nextLoadBid() &&
+      mBlocks.size() <= bufferMaxSize() / 2)
+    allocBlocks();
   if (mState == LOAD_MANAGER_STATE_BUFFERFULL && mBlocks.size() <= bufferMaxSize() / 2) {
     mState = LOAD_MANAGER_STATE_IDLE;
     kSimpleLog.log(LOG_INFO, "Block Buffer is Idle, Change State to IDLE");

@@ -32,8 +32,9 @@ void CMVSimpleController::userWriteCB(void*, void* self, int32_t event, const vo
 
 void CMVSimpleController::onDownloadProcess(int32_t event, const void* data, int32_t length) {
   if (event == DL_ET_DATA || event == DL_ET_HEADER) mTransfer.uncountedBytes += length;
-  if (event != DL_ET_DATA || mTransfer.uncountedBytes >= kCountingStep ||
-      mWriteoff + length >= mTransfer.range.end)
+  // A server that ignores the range goes on behind it.
+  const int64_t end = mWriteoff < mTransfer.range.end ? mTransfer.range.end : mFileSize.load();
+  if (event != DL_ET_DATA || mTransfer.uncountedBytes >= kCountingStep || mWriteoff + length >= end)
     countBytes();
   if (event == DL_ET_PROGRESS) return;
   if (event == DL_ET_FINISH) postJitter(mMeter.end(mv_steady_us()));
@@ -229,6 +230,11 @@ bool CMVSimpleController::fitsFile(int64_t offset, int32_t size) const {
 MVBlock* CMVSimpleController::blockToWrite(int32_t bid) {
   MVBlockRef& block = mTransfer.block;
   if (!block || block->id != bid) block = mBlocks.getBlock(bid);
+  // Asked anew, a server that ignores the range would begin with the file's first byte.
+  if (!block && mWriteoff >= mTransfer.range.end) {
+    block = mBlocks.awaitBlock(bid);
+    if (!block) return nullptr;
+  }
   if (block) return block.get();
   kSimpleLog.report(LOG_ERROR, mId, "WARNNING STATE ERROR!!! cannot find block in queue by (%d)",
                     bid);

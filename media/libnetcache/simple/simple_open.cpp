@@ -38,8 +38,9 @@ void CMVSimpleController::preProcess() {
     processMsg(mMessages.getMessage(kTimeoutCheckInterval));
     if (mStop) return;
     if (mFileSize > 0) return kSimpleLog.trace("mId[%d], Already get file size", mId.load());
+    // A preload that fails tells no error, for which an opener would wait in vain.
     const bool failed = mState == LOAD_MANAGER_STATE_PENDDING && (mPendding & kFailed);
-    if (failed || mv_is_fatal_download_error(mError)) {
+    if ((failed && mPreloadSize <= 0) || mv_is_fatal_download_error(mError)) {
       kSimpleLog.trace("mId[%d], Error happened[%d]", mId.load(), mError.load());
       return setPendding(kFailed);
     }

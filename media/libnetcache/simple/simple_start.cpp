@@ -207,7 +207,9 @@ void CMVSimpleController::stopDownload() {
 // Also after a transfer has told of its end: the handle is busy until that callback has returned.
 void CMVSimpleController::endTransfer() {
   if (!mCurrentNode) return kSimpleLog.log(LOG_ERROR, "mCurrentNode == NULL !!!");
+  mBlocks.setWaiting(false);
   DL_StopDownload(mCurrentNode.get());
+  mBlocks.setWaiting(true);
   mTransfer.block.reset();
   for (const std::string& address : std::exchange(mTransfer.deadAddresses, {})) {
     // Without data from another one, it may be the network that was down.
