@@ -1,6 +1,8 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <bit>
 #include <boost/thread/thread_only.hpp>
@@ -370,6 +372,34 @@ TEST_F(Merge, AFullDiskLosesNothingAndTheNextRunFinishes) {
     ASSERT_EQ(merge(), kMergeDone);
     EXPECT_EQ(merged().size(), size);
     EXPECT_EQ(ReadWholeFile(mDest)->at(15), kind);
+    EXPECT_THAT(outputs(), ElementsAre("film.qvx"));
+  }
+}
+
+// The wrapped film outgrows the limit by its header, which ends the child in the middle of the
+// copy.
+TEST_F(Merge, AKillWhileTheFilmIsStoredLeavesTheSegments) {
+  for (const int segment_seconds : {1, 10}) {
+    download(kMp4, segment_seconds);
+    ASSERT_EQ(merge(), kMergeDone);
+    const size_t size = merged().size();
+
+    download(kMp4, segment_seconds);
+    const pid_t child = fork();
+    if (child == 0) {
+      const rlimit limit{size, size};
+      setrlimit(RLIMIT_FSIZE, &limit);
+      std::signal(SIGXFSZ, SIG_DFL);
+      merge();
+      _exit(0);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    ASSERT_TRUE(WIFSIGNALED(status));
+    EXPECT_EQ(segments_left(), mFiles.size());
+
+    EXPECT_EQ(merge(), kMergeDone);
+    EXPECT_EQ(merged().size(), size);
     EXPECT_THAT(outputs(), ElementsAre("film.qvx"));
   }
 }

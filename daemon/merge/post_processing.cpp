@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <optional>
+#include <tuple>
 
 #include "common/xo/runtime/log_manager.h"
 #include "common/xo/util/files.h"
@@ -52,10 +54,32 @@ file_handle open_input(const std::string& path) {
   return file_handle(std::fopen(path.c_str(), "rbe"));
 }
 
-bool still_names(const std::string& path, const file_handle& file) {
-  struct stat named = {}, opened = {};
-  return stat(path.c_str(), &named) == 0 && fstat(fileno(file.get()), &opened) == 0 &&
-         named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
+// A segment as it was when the merge began. Its video may be deleted and added again meanwhile:
+// then the file of that name is the new task's, and stays.
+class merged_segment {
+ public:
+  explicit merged_segment(const std::string& path) : mPath(path), mFound(find()) {}
+
+  const std::string& path() const { return mPath; }
+  bool remove() const { return mFound && find() == mFound && filesystem_remove(mPath); }
+
+ private:
+  // A new file may get the number of the old one, but not its time.
+  using identity = std::tuple<dev_t, ino_t, time_t, long>;
+
+  std::optional<identity> find() const {
+    struct stat found = {};
+    if (stat(mPath.c_str(), &found) != 0) return std::nullopt;
+    return identity(found.st_dev, found.st_ino, found.st_mtim.tv_sec, found.st_mtim.tv_nsec);
+  }
+
+  std::string mPath;
+  std::optional<identity> mFound;
+};
+using merged_segments = std::vector<merged_segment>;
+
+void remove_all(const merged_segments& segments) {
+  for (const merged_segment& segment : segments) segment.remove();
 }
 
 // Appends what stands behind `offset` in a file, which must be something, and closes the output.
@@ -74,8 +98,23 @@ int move_file(const std::string& from, const std::string& to) {
   return xo::utils::filesystem_rename(from, to) ? kMergeDone : kMergeNotStored;
 }
 
-int store(const std::string& tmp, const std::string& dest, bool wrap, uint32_t type) {
-  return wrap ? encryptFile(tmp, dest, type) : move_file(tmp, dest);
+// With as much again to spare, for downloads that go on meanwhile.
+bool has_room_for_copy(const std::string& film) {
+  std::filesystem::space_info space;
+  return xo::utils::filesystem_space(film, space) &&
+         space.available / 2 > xo::utils::filesystem_filesize(film);
+}
+
+// The segments go last: a kill during the copy would else cost the whole download. They go first
+// where the disk needs their room.
+template <class Remove>
+int store(const std::string& tmp, const std::string& dest, bool wrap, uint32_t type,
+          Remove remove_segments) {
+  const bool keeps_segments = !wrap || has_room_for_copy(tmp);
+  if (!keeps_segments) remove_segments();
+  const int result = wrap ? encryptFile(tmp, dest, type) : move_file(tmp, dest);
+  if (keeps_segments) remove_segments();
+  return result;
 }
 
 }  // namespace
@@ -101,6 +140,7 @@ int merge_mp4_slice(const std::vector<std::string>& files, const std::string& tm
                     const std::string& dest, bool wrap, const cancel_flag& cancelled) {
   if (files.size() <= 1) return fake_merge(files, tmp, dest, wrap, kMp4MediaKind);
 
+  const merged_segments segments(files.begin(), files.end());
   partial_file merged(tmp);
   CMp4_Merger merger;
   merger.set_context(cancelled);
@@ -110,18 +150,18 @@ int merge_mp4_slice(const std::vector<std::string>& files, const std::string& tm
   if (result < 0) return kMergeFailed;
 
   merged.keep();
-  std::ranges::for_each(files, filesystem_remove);
   logger().log(LM_INFO,
                wrap ? "source_mx_resource_base::merge_mp4_slice encrypt succeeded %s\n"
                     : "source_mx_resource_base::merge_mp4_slice succeeded %s\n",
                dest.c_str());
-  return store(tmp, dest, wrap, kMp4MediaKind);
+  return store(tmp, dest, wrap, kMp4MediaKind, [&] { remove_all(segments); });
 }
 
 int merge_flv_slice(const std::vector<std::string>& files, const std::string& tmp,
                     const std::string& dest, bool wrap, const cancel_flag& cancelled) {
   if (files.size() <= 1) return fake_merge(files, tmp, dest, wrap, kFlvMediaKind);
 
+  const merged_segments segments(files.begin(), files.end());
   partial_file merged(tmp);
   CFlvMerger merger;
   merger.set_context(cancelled);
@@ -133,30 +173,31 @@ int merge_flv_slice(const std::vector<std::string>& files, const std::string& tm
   }
 
   merged.keep();
-  for (const std::string& file : files) {
-    const bool removed = filesystem_remove(file);
-    logger().log(LM_INFO, "[source_mx_resource_base::merge_flv_slice] %s %d\n", file.c_str(),
-                 removed);
-  }
   if (!wrap) {
     logger().log(LM_INFO, "source_mx_resource_base::merge_flv_slice succeeded %s\n", dest.c_str());
   }
-  return store(tmp, dest, wrap, kFlvMediaKind);
+  return store(tmp, dest, wrap, kFlvMediaKind, [&] {
+    for (const merged_segment& segment : segments) {
+      logger().log(LM_INFO, "[source_mx_resource_base::merge_flv_slice] %s %d\n",
+                   segment.path().c_str(), segment.remove());
+    }
+  });
 }
 
 int fake_merge(const std::vector<std::string>& files, const std::string& tmp,
                const std::string& dest, bool wrap, uint32_t type) {
   if (files.empty()) return kMergeFailed;
+  const merged_segments segments(files.begin(), files.end());
   partial_file merged(tmp);
   output_file output(tmp);
   file_handle segment = open_input(files.front());
   if (!copy_and_close(segment, kSwapHeadSize, output)) return kMergeCopyFailed;
 
   merged.keep();
-  // The video may have been deleted and added again meanwhile: then the file is the new task's.
-  if (still_names(files.front(), segment)) std::ranges::for_each(files, filesystem_remove);
-  segment.reset();  // frees its room on the disk for the wrapping
-  return store(tmp, dest, wrap, type);
+  return store(tmp, dest, wrap, type, [&] {
+    remove_all(segments);
+    segment.reset();  // frees its room on the disk
+  });
 }
 
 int encryptFile(const std::string& source, const std::string& dest, uint32_t type) {
