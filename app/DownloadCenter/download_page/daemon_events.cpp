@@ -97,6 +97,7 @@ void Page::updateResponse(const QString& json) {
     saveTasks();
   } else {
     if (answersAdd) takeRefusedAdd(tag, ec == kAlreadyHeld ? tid : VideoItem::kNone);
+    if (command == dlcrequest::kStart) takeRefusedStart(tid);
     qInfo("updateResponse:%s", qUtf8Printable(ec));
   }
   const QVariant count = reply["download_context_count"];
@@ -111,6 +112,16 @@ void Page::add_response(int tag, int tid) {
   video->isBeingAdded = false;
   downloadWrapInterface->onStart(tid);
   sendNotifMessage(*video, false);
+}
+
+void Page::start_response(int tid) {
+  if (const VideoPtr video = taskDownloadBytid(tid)) video->isBeingAdded = false;
+}
+
+void Page::takeRefusedStart(int tid) {
+  const VideoPtr video = taskDownloadBytid(tid);
+  if (!video || !std::exchange(video->isBeingAdded, false)) return;
+  startAnew(video);
 }
 
 // With the id of the task that is in its way, a retry deletes that first.

@@ -98,7 +98,7 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   void updateConnectInfo(const QString&) {}
   void add_response(int tag, int tid);
   void del_response(int /*tid*/) {}
-  void start_response(int /*tid*/) {}
+  void start_response(int tid);
   void stop_response(int /*tid*/) {}
   static void sendNotifMessage(const VideoItem& video, bool exitTaskSign);
 
@@ -169,6 +169,7 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   // daemon_events.cpp
   void queueUpdate(Update handler, const QString& json);
   void takeRefusedAdd(int tag, int heldTid);
+  void takeRefusedStart(int tid);
   void matchReplayedTask(int tid, const QString& url);
   void takeEpisodeState(const VideoPtr& video, const TaskPtr& task, int code);
   void takeSingleState(const VideoPtr& video, const TaskPtr& task, int code);
@@ -179,6 +180,7 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
 
   // task_control.cpp
   void retry(const VideoPtr& video);
+  void startAnew(const VideoPtr& video);
   void controlShow(const TaskPtr& task);
   void controlVideo(const TaskPtr& task);
   void openEpisodeWindow(const TaskPtr& task);

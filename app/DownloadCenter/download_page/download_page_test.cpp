@@ -162,7 +162,9 @@ TEST_P(DaemonKilled, RunningVideosFailAndTheFinishedOneStays) {
   AWAIT(count(kFinished) == 1);
   const VideoPtr finished = mPage->videoArray[0];
   const QString file = finished->file_path;
+  const size_t before = mService.requests("/media/").size();
   addAndCatchRunning({episode(1), samples::kPlainFilm});
+  const std::string fetched = mService.requests("/media/").at(before).target;
 
   const pid_t daemon = daemonId();
   kill(daemon, SIGKILL);
@@ -178,6 +180,8 @@ TEST_P(DaemonKilled, RunningVideosFailAndTheFinishedOneStays) {
   click(mPage->startBtn);
   click(mPage->startBtn);
   AWAIT(count(kFinished) == 3);
+  EXPECT_EQ(
+      std::ranges::count(mService.requests("/media/"), fetched, &service::HttpRequest::target), 1);
   EXPECT_EQ(DlControllerWrap::restart_count, 1);
   EXPECT_EQ(finished->file_path, file);
   EXPECT_EQ(QDir(download_folders::videos()).entryList({"*.qvx"}).size(), 3);

@@ -47,6 +47,13 @@ bool canResume(const VideoItem& video) {
   return video.tid != VideoItem::kNone && video.state == kPaused;
 }
 
+// Whether a retry may keep what has been fetched. Without a code, the files themselves were at
+// fault, as they may be when the daemon crashes at the same place again.
+bool canGoOn(const VideoItem& video) {
+  if (video.tid == VideoItem::kNone || video.errorCode.isEmpty()) return false;
+  return video.errorCode != task_errors::kDaemonGone || video.oldprogress != video.progressAtCrash;
+}
+
 bool hasFile(const VideoItem& video) { return QFileInfo(video.file_path).isFile(); }
 
 void play(const VideoItem& video) {
@@ -113,10 +120,19 @@ void Page::clickPauseButton() {
 
 void Page::retry(const VideoPtr& video) {
   if (video->isBeingAdded) return;  // a second click: the daemon would refuse the URL
+  if (!canGoOn(*video)) return startAnew(video);
+  if (video->errorCode == task_errors::kDaemonGone) video->progressAtCrash = video->oldprogress;
+  video->showErrorCode("");
+  video->isBeingAdded = true;
+  downloadWrapInterface->onStart(video->tid);
+  startMxgetTimer();
+}
+
+void Page::startAnew(const VideoPtr& video) {
   if (video->tid != VideoItem::kNone) dropFromDaemon(video);
   video->takeNewTag();
   video->showErrorCode("");
-  video->showProgress("");  // It starts from nothing.
+  video->showProgress("");
   addDownloadTask(video);
 }
 

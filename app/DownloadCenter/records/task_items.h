@@ -55,7 +55,8 @@ struct VideoItem {
   std::weak_ptr<DownloadTaskItem> showtask;  // its row in the episode window
   QString state;                             // empty until the daemon tells one
   bool inkernel = false;                     // the daemon has accepted it
-  bool isBeingAdded = false;                 // the reply to its add is still to come
+  bool isBeingAdded = false;                 // the reply to its add or retry is still to come
+  QString progressAtCrash;                   // at the last retry after a crash of the daemon
   QString title;
   QString encodevid;
   double duration = 0;  // seconds
