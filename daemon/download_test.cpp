@@ -320,7 +320,7 @@ TEST_F(ScriptedDownload, LetsNoAnswerReachOtherFilesOrSpeakToTheApplication) {
   daemon.exit();
 
   EXPECT_EQ(ReadWholeFile(mHome / "victim"), "mine");
-  EXPECT_THAT(FilesIn(mHome / "VideoCache"), ElementsAre(stored(".._.._c")));
+  EXPECT_THAT(FilesIn(mHome / "VideoCache"), ElementsAre(stored("_.._.._c")));
   const auto quoted = daemon.matching("/forged");
   EXPECT_THAT(quoted, testing::Not(IsEmpty()));
   EXPECT_THAT(quoted, testing::Each(testing::Not(testing::ContainsRegex("^\\{|\r"))));

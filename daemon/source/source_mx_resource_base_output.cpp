@@ -20,7 +20,7 @@ std::string without_separators(std::string title) {
   return title;
 }
 
-// A server must not get to choose the name of a hidden file, which some program might obey.
+// Not a hidden file: the viewer would look for it in vain, and some program might obey it.
 std::string name_from(const std::string& title) {
   return without_separators(title.starts_with('.') ? "_" + title : title);
 }
@@ -37,7 +37,7 @@ bool source_mx_resource_base::take_common_key(const query_item& item) {
   if (key == "cf") suffix(value);
   if (key == "tf") temp_folder(xo::utils::urldecode(value, true));
   if (key == "ovwf") overwrite_existing_destfile(value);
-  if (key != "sn" || store_name(without_separators(xo::utils::urldecode(value, true))) >= 0) {
+  if (key != "sn" || store_name(name_from(xo::utils::urldecode(value, true))) >= 0) {
     return true;
   }
   state(FAILED);
