@@ -21,6 +21,8 @@ int dns_resolver::start() {
 }
 
 int dns_resolver::stop(int) {
+  const std::scoped_lock lock(m_lock);
+  if (m_resolver) m_resolver->cancel();
   state(STOPPED);
   return 0;
 }

@@ -5,6 +5,7 @@
 
 #include "common/osal/number_text.h"
 #include "common/osal/product_folders.h"
+#include "common/osal/product_version.h"
 #include "common/osal/whole_file.h"
 #include "common/xo/util/encodings.h"
 #include "common/xo/util/host_identity.h"
@@ -12,8 +13,6 @@
 #include "common/xo/util/support_helpers.h"
 
 namespace {
-
-constexpr char kApplicationVersion[] = "1.0.0";
 
 // The machine id must not leave the machine, so the UUID is a keyed digest of it.
 std::string MachineUuid() {
@@ -59,7 +58,7 @@ std::string SystemInfor::address() {
 
 std::string SystemInfor::peerid() { return xo::utils::get_peerid_or_mac(/*peer_id=*/true); }
 
-std::string SystemInfor::appVersion() { return kApplicationVersion; }
+std::string SystemInfor::appVersion() { return kProductVersion; }
 
 std::string SystemInfor::ipTransferToLong(const std::string& address) {
   if (std::ranges::count(address, '.') != 3) return "0";

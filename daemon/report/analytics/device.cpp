@@ -11,22 +11,12 @@
 
 #include "common/osal/ascii_text.h"
 #include "common/osal/product_version.h"
-#include "common/osal/whole_file.h"
 #include "common/xo/util/encodings.h"
 #include "common/xo/util/host_identity.h"
 #include "common/xo/util/support_helpers.h"
 
 namespace mxget {
 namespace {
-
-// The machine's id is not for others to see: they get a digest that fits no other program's.
-std::string HardwareUuid() {
-  const std::string id(Trimmed(ReadWholeFile("/etc/machine-id").value_or("")));
-  if (id.empty()) return "Unknown-UUID";
-  std::string uuid = QBRestStringUtils::sha1("mirvo:" + id).substr(0, 32);
-  for (const size_t position : {20, 16, 12, 8}) uuid.insert(position, "-");
-  return uuid;
-}
 
 // "de_DE" of "de_DE.UTF-8", or of the list "de_DE:en".
 std::string Language() {
@@ -41,17 +31,16 @@ std::string Language() {
 }  // namespace
 
 QBRestDeviceInfo QBRestDevice::getDevice() {
-  static const std::string& uuid = *new std::string(HardwareUuid());  // senders outlive main
   utsname system{};
   uname(&system);
 
   QBRestDeviceInfo device;
   device.mOsName = "iPhone OS";
-  device.mBrand = *system.sysname ? system.sysname : "Apple";
-  device.mOsVersion = SystemInfor::sysVersion();
+  device.mBrand = SystemInfor::osType();
+  device.mOsVersion = SystemInfor::osVersion();
   device.mImei = device.mDeviceId = uniqueGlobalDeviceIdentifier();
   device.mImsi = "-";
-  device.mZtdid = uuid;
+  device.mZtdid = SystemInfor::UUID();
   device.mResolution = "0*0";
   device.mAppVersion = kProductVersion;
   device.mCpu = system.machine;
