@@ -70,7 +70,7 @@ TEST(MainSource, DownloadsAndMergesAFilmOfTheLocalService) {
     EXPECT_EQ(task->get_source()->get_download_offset(), task->get_source()->get_total_bytes());
 
     ASSERT_EQ(daemon.finish(task), DL_SUCCEEDED);
-    const std::string stored = "VideoCache/.._my film_id_7.qvx";
+    const std::string stored = "VideoCache/_.._my film_id_7.qvx";
     EXPECT_EQ(task->get_source()->store_name(), stored);
     EXPECT_THAT(daemon.log.with(stored + ".tmp.enc"), SizeIs(1)) << "listed while it is merged";
     EXPECT_EQ(daemon.pictures(daemon.film(stored)), daemon.pictures(*ReadWholeFile(original)));
