@@ -47,10 +47,11 @@ bool canResume(const VideoItem& video) {
   return video.tid != VideoItem::kNone && video.state == kPaused;
 }
 
-// Whether a retry may keep what has been fetched. Without a code, the files themselves were at
-// fault, as they may be when the daemon crashes at the same place again.
+// Whether a retry may keep what has been fetched. Not when the files are at fault: a whole film
+// that couldn't be merged, or a crash of the daemon at the same place again.
 bool canGoOn(const VideoItem& video) {
-  if (video.tid == VideoItem::kNone || video.errorCode.isEmpty()) return false;
+  if (video.tid == VideoItem::kNone) return false;
+  if (video.errorCode.isEmpty()) return video.oldprogress != "100";
   return video.errorCode != task_errors::kDaemonGone || video.oldprogress != video.progressAtCrash;
 }
 
