@@ -1,3 +1,4 @@
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -21,6 +22,7 @@ namespace {
 
 using namespace mxget;
 using namespace xo::common;
+using namespace std::chrono_literals;
 
 constexpr int kExceptionStatus = 30000;
 
@@ -30,6 +32,16 @@ void install_crash_reporter() {
       CrashInterface::clientVersion(xo::utils::get_executable_image_path()),
       xo::utils::get_peerid_or_mac(false), "mxget");
   crashes.initCrashReport();
+}
+
+// The pools wait for a name's lookup, which can't be interrupted and takes long without a network,
+// while the application gives us a second. Nothing is left to lose by then.
+void end_within(std::chrono::milliseconds limit) {
+  std::thread([limit] {
+    std::this_thread::sleep_for(limit);
+    std::fflush(nullptr);
+    std::quick_exit(0);
+  }).detach();
 }
 
 // After a step that fails, the later ones refuse or clean up.
@@ -47,6 +59,7 @@ void serve(const startup_request& request) {
   context.start();
   context.run();
   context.stop(0);
+  end_within(500ms);
   context.fini();
 }
 
