@@ -19,8 +19,8 @@ enum merge_result : int {
   kMergeCopyFailed = -9,
 };
 
-// Merges the segments as what their first bytes say they are, deletes them, and stores the film
-// behind its header as `dest`, whose folder is created when missing. After kMergeNotStored the same
+// Merges the segments as what their first bytes say they are, stores the film behind its header as
+// `dest`, whose folder is created when missing, and deletes them. After kMergeNotStored the same
 // call only stores what was merged.
 int merge_segments(const std::vector<std::string>& files, const std::string& dest,
                    const cancel_flag& cancelled);
