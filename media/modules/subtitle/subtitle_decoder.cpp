@@ -1,7 +1,5 @@
 #include "media/modules/subtitle/subtitle_decoder.h"
 
-#include <algorithm>
-
 #include "common/osal/zud_log.h"
 #include "media/modules/subtitle/decoded_subtitle.h"
 #include "media/rezav/base/codec_context.h"
@@ -17,11 +15,6 @@ constexpr CDecoderLoop::Role kRole{.className = "CModuleFFMpegSubtitleDecoder",
                                    .exitText = "CModuleFFMpegSubtitleDecoder OnRun Exit.\n"};
 constexpr int32_t kPipeDepth = 5;
 
-bool HasPlainTextPackets(AVCodecID codec) {
-  const AVCodecDescriptor* descriptor = avcodec_descriptor_get(codec);
-  return descriptor && (descriptor->props & AV_CODEC_PROP_TEXT_SUB) &&
-         codec != AV_CODEC_ID_MOV_TEXT && codec != AV_CODEC_ID_EIA_608;
-}
 }  // namespace
 
 const SModuleRegEntry CModuleFFMpegSubtitleDecoder::kEntry{
@@ -129,28 +122,13 @@ int32_t CModuleFFMpegSubtitleDecoder::ProcessBuffer() {
   return ME_OK;
 }
 
-sp<AVPacket> CModuleFFMpegSubtitleDecoder::ReadablePacket(const AVPacket& input) {
-  sp<AVPacket> packet = NewPacket();
-  if (!packet) return nullptr;
-  if (!HasPlainTextPackets(mpDecoder->codec_id))
-    return av_packet_ref(packet.get(), &input) < 0 ? nullptr : packet;
-
-  const std::string text =
-      mRecoder.ToUtf8({reinterpret_cast<const char*>(input.data), static_cast<size_t>(input.size)});
-  if (av_new_packet(packet.get(), static_cast<int>(text.size())) < 0 ||
-      av_packet_copy_props(packet.get(), &input) < 0)
-    return nullptr;
-  std::ranges::copy(text, packet->data);
-  return packet;
-}
-
 int32_t CModuleFFMpegSubtitleDecoder::DecodeSubtitle() {
   const AVPacket* input = mCurBuffer.GetContent<AVPacket>();
   if (!input) return ME_FAILED;
   ZudLogPrint(LOG_VERBOSE, kTag, "Decode Subtitle, data ptr:%p, size%d, pts%ld",
               static_cast<void*>(input->data), input->size, input->pts);
-  const sp<AVPacket> rest = ReadablePacket(*input);
-  if (!rest) return ME_NO_MEMORY;
+  const sp<AVPacket> rest = NewPacket();  // with a data pointer of its own
+  if (!rest || av_packet_ref(rest.get(), input) < 0) return ME_NO_MEMORY;
 
   for (int32_t result = ME_OK;;) {
     const sp<AVSubtitle> subtitle = NewSubtitle();

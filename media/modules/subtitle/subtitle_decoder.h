@@ -2,7 +2,6 @@
 
 #include "media/modules/decoder/decoder_loop.h"
 #include "media/modules/subtitle/subtitle_common.h"
-#include "media/modules/subtitle/text_encoding.h"
 #include "media/rezav/module/registry.h"
 
 // Turns subtitle packets into the records of decoded_subtitle.h. The stream's header, if it has
@@ -28,8 +27,6 @@ class CModuleFFMpegSubtitleDecoder : public CDecoderLoop {
 
   int32_t ProcessBuffer() override;
   int32_t DecodeSubtitle();
-  // A packet of our own, whose text is UTF-8. Null without memory.
-  sp<AVPacket> ReadablePacket(const AVPacket& input);
   void PostHeader();
   int32_t PostSubtitle(sp<AVSubtitle> subtitle, int64_t pts, int32_t flags);
   void FinalDataProcess(const CGBuffer& buffer);
@@ -37,5 +34,4 @@ class CModuleFFMpegSubtitleDecoder : public CDecoderLoop {
   const SubtitleCodecInfo* mpSubtitleInfo = nullptr;
   sp<AVCodecContext> mpDecoder;  // our own: the sourcer may replace its input
   std::atomic<bool> mbHeaderOwed{true};
-  TextRecoder mRecoder;
 };

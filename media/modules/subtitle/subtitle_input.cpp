@@ -4,18 +4,24 @@ extern "C" {
 #include <libavformat/avformat.h>
 }
 
+#include <algorithm>
 #include <optional>
+#include <span>
 
 #include "common/osal/ascii_text.h"
 #include "common/osal/zud_log.h"
 #include "media/modules/subtitle/subtitle_common.h"
+#include "media/modules/subtitle/subtitle_text.h"
 #include "media/rezav/config/config.h"
+#include "media/streams/input/byte_stream.h"
 
 namespace {
 constexpr const char* kTag = kSubtitleSourcerTag;
 constexpr int kAttempts = 5;
 constexpr size_t kMaxHostLength = 511;
 constexpr size_t kMaxTextLength = 1023;  // of the resolver's answer, and of a rewritten address
+constexpr size_t kHeadSize = 1024;
+constexpr size_t kMaxFileSize = 64 << 20;  // a script may bring its fonts along
 
 int InterruptLive(void* opaque) {
   const auto* env = static_cast<IConfigEnvContext*>(opaque);
@@ -26,6 +32,43 @@ int InterruptLive(void* opaque) {
 int InterruptFile(void* opaque) {
   const auto* env = static_cast<IConfigEnvContext*>(opaque);
   return CThread::IsEnding() || (env->GetSourceInterrupt() && env->GetSubtitleInterrupt());
+}
+
+class TextContext : public streams::URLContext {
+ public:
+  TextContext(std::string text, streams::Origin from) : mText(std::move(text)) { origin = from; }
+
+  int Read(std::span<uint8_t> buffer) override {
+    const size_t count = mText.copy(reinterpret_cast<char*>(buffer.data()), buffer.size(), mAt);
+    mAt += count;
+    return static_cast<int>(count);
+  }
+  int64_t Seek(int64_t offset, int whence) override {
+    const auto size = static_cast<int64_t>(mText.size());
+    if (whence == AVSEEK_SIZE) return size;
+    if (whence != SEEK_SET || offset < 0) return AVERROR(EINVAL);
+    return mAt = std::min(offset, size);
+  }
+
+ private:
+  const std::string mText;
+  size_t mAt = 0;
+};
+
+// Reads a text whole, and puts what FFmpeg can read in its place. Other files stay as they are.
+int OpenReadable(const streams::OpenRequest& request, std::unique_ptr<streams::ByteStream>* bytes) {
+  if (const int error = streams::OpenByteStream(request, bytes)) return error;
+  streams::ByteStream& source = **bytes;
+  if (const int error = source.Peek(kHeadSize); error != 0 && error != AVERROR_EOF) return error;
+  const std::span<const uint8_t> head = source.head();
+  if (!BeginsSubtitleText({reinterpret_cast<const char*>(head.data()), head.size()})) return 0;
+
+  std::string file;
+  if (const int error = source.ReadAll(&file, kMaxFileSize); error != 0 && error != AVERROR_EOF)
+    return error;
+  *bytes = streams::ByteStream::Create(
+      std::make_unique<TextContext>(ReadableSubtitleText(file), source.origin()));
+  return *bytes ? 0 : AVERROR(ENOMEM);
 }
 
 struct ResolvedUrl {
@@ -58,22 +101,26 @@ std::optional<ResolvedUrl> HttpDnsResolveHost(HttpDnsResolver* resolve, const st
 
 int OpenSubtitleInput(const std::string& url, ZudGeneralConfig* config, FormatContextPtr* input,
                       const std::string& hostHeader) {
-  AVFormatContext* context = ZudFormatContextAlloc();
-  if (!context) {
+  input->reset(ZudFormatContextAlloc());
+  if (!*input) {
     ZudLogPrint(LOG_ERROR, kTag, "AllocAVFormatContext failed");
     return AVERROR(ENOMEM);
   }
-  HlxFFmpegData* extra = ZudFormatContextGetExtra(context);
+  HlxFFmpegData* extra = ZudFormatContextGetExtra(input->get());
   extra->hlsStartIndexControl = 1;
   extra->subtitleInput = 1;
   // Before opening: the connection keeps the callback that it was made with.
-  context->interrupt_callback = {ParserHeaders(config, kTag) ? InterruptLive : InterruptFile,
-                                 Query<IConfigEnvContext>(config)};
+  const bool live = ParserHeaders(config, kTag);
+  const AVIOInterruptCB interrupt{live ? InterruptLive : InterruptFile,
+                                  Query<IConfigEnvContext>(config)};
+  (*input)->interrupt_callback = interrupt;
 
   AVDictionary* options = nullptr;
   if (!hostHeader.empty())
     av_dict_set(&options, "headers", ("Host: " + hostHeader + "\r\n").c_str(), 0);
-  const int result = ZudFormatOpenInput(&context, url.c_str(), nullptr, &options, nullptr);
+  int result = live ? 0 : OpenReadable({url, interrupt, &options}, &extra->bytes);
+  AVFormatContext* context = result < 0 ? nullptr : input->release();
+  if (context) result = ZudFormatOpenInput(&context, url.c_str(), nullptr, &options, nullptr);
   av_dict_free(&options);
   input->reset(context);
   return result;
