@@ -233,10 +233,9 @@ int32_t CModuleSubtitleConsumer::SetSubtitleStyle(const SCmd& cmd) {
 
 // The command gives the whole offset; what is held has had the one before.
 void CModuleSubtitleConsumer::DoOffsetTime(const SCmd& cmd) {
-  int64_t offset = 0;
+  int64_t offset = mOffset;
   cmd.param.findInt64(kOffsetItem, &offset);
   ZudLogPrint(LOG_INFO, kTag, "CModuleSubtitleConsumer, DoOffsetTime:%ld", offset);
-  if (offset == 0) return;
   const int64_t delta = offset - std::exchange(mOffset, offset);
   OffsetTimeSyncQueue(delta);
   if (mCurBuffer.GetBufferType() == ETYPE_BUFFER_DATA)

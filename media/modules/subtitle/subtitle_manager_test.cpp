@@ -158,7 +158,6 @@ TEST_F(Subtitles, ThatAreLateAreCutOrDropped) {
 TEST_F(Subtitles, FollowTheOffsetAndTheSwitch) {
   Play({File("a.srt", kSrt)});
   manager->OffsetSubtitleShifting(90 * kTicksPerSecond);
-  manager->OffsetSubtitleShifting(0);
   manager->OffsetSubtitleShifting(-50 * kTicksPerSecond);
   SetClock(50);
   EXPECT_THAT(AwaitText(1).line, HasSubstr("One"));
@@ -169,6 +168,16 @@ TEST_F(Subtitles, FollowTheOffsetAndTheSwitch) {
   manager->SwitchSubtitle(1);
   SetClock(250);
   EXPECT_THAT(AwaitText(2).line, HasSubstr("Four"));
+}
+
+TEST_F(Subtitles, BeginWithTheOffsetThatWasSetAndGoBackToTheirOwnTimes) {
+  config->SetInt32("subtitle offset time", -50000);
+  Play({File("a.srt", kSrt)});
+  SetClock(50);
+  EXPECT_THAT(AwaitText(1).line, HasSubstr("One"));
+  manager->OffsetSubtitleShifting(0);
+  SetClock(200);
+  EXPECT_THAT(AwaitText(2).line, HasSubstr("Three"));
 }
 
 TEST_F(Subtitles, PlayOnAfterAFailedSwitchAndChangeWithAGoodOne) {

@@ -185,6 +185,5 @@ bool CModuleFFMpegSubtitleSourcer::HasSameStreams(const AVFormatContext& other) 
 }
 
 void CModuleFFMpegSubtitleSourcer::DoOffsetTime(const SCmd& cmd) {
-  if (int64_t offset = 0; cmd.param.findInt64(kOffsetItem, &offset) && offset != 0)
-    mOffset = offset;
+  cmd.param.findInt64(kOffsetItem, &mOffset);
 }

@@ -190,11 +190,14 @@ int32_t CManagerSubtitleUnit::StartSubtitlePipeline() {
   ApplyModuleSync(*pipeline);
   if (mbExtra && !mbLive) {
     StartAtPlaybackPosition(*pipeline);
-    return ME_OK;
+  } else {
+    if (mbExtra)
+      ZudLogPrint(LOG_INFO, kTag, "StartSubtitlePipeline, live subtitle only start pipeline");
+    pipeline->RunPipeline(OwnModules());
   }
-  if (mbExtra)
-    ZudLogPrint(LOG_INFO, kTag, "StartSubtitlePipeline, live subtitle only start pipeline");
-  pipeline->RunPipeline(OwnModules());
+  // The viewer's shift outlives a change of files.
+  if (const int64_t offsetMs = mpConfig->GetInt32(kOffsetItem))
+    OffsetSubtitleShifting(offsetMs * kTicksPerMs);
   return ME_OK;
 }
 

@@ -105,11 +105,11 @@ void CActivePlaybackEngine::ApplySourceParams(const AMessage& params) {
   if (const auto count = FindInt32(params, "source open retry count"))
     env.SetSourceOpenRetryCount(*count);
 
-  const int32_t offset = FindInt32(params, "subtitle offset time").value_or(0);
-  ZudLogPrint(LOG_VERBOSE, kEngineTag, "SetPlaybackParam:offsettime:%d", offset);
-  if (offset != 0) {
-    mpConfig->SetInt32("subtitle offset time", offset / kTicksPerMs);  // for a later start
-    OffsetSubtitle(offset);
+  const auto offset = FindInt32(params, "subtitle offset time");
+  ZudLogPrint(LOG_VERBOSE, kEngineTag, "SetPlaybackParam:offsettime:%d", offset.value_or(0));
+  if (offset) {
+    mpConfig->SetInt32("subtitle offset time", *offset / kTicksPerMs);  // for a later start
+    OffsetSubtitle(*offset);
   }
 
   if (const auto on = FindInt32(params, "source interrupt")) env.SetSourceInterrupt(*on != 0);

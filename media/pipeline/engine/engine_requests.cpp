@@ -188,7 +188,6 @@ int32_t CActivePlaybackEngine::AddSubtitleSource(const char* url) {
 int32_t CActivePlaybackEngine::OffsetSubtitle(int32_t offset) {
   ZudLogPrint(LOG_INFO, kEngineTag, "CActivePlaybackEngine::ShiftSubtitle");
   if (!HasSource()) return ME_NOT_NOW;
-  if (offset == 0) return ME_OK;
   SCmd shift(CMD_ENGINE_SHIFTSUBTITLE);
   shift.param.setInt32("subtitle offset time", offset);
   return SendCmd(std::move(shift));

@@ -49,12 +49,7 @@ void CActivePlaybackEngine::StartGraph() {
   }
   Filters().ApplyModuleSync();
   RunAllFilterModules();
-  if (mpManagerSubtitle) {
-    mpManagerSubtitle->StartSubtitlePipeline();
-    // Only running subtitles take an offset; until then it waits among the settings.
-    if (const int64_t offsetMs = mpConfig->GetInt32("subtitle offset time"))
-      mpManagerSubtitle->OffsetSubtitleShifting(offsetMs * kTicksPerMs);
-  }
+  if (mpManagerSubtitle) mpManagerSubtitle->StartSubtitlePipeline();
   if (mpManagerMonitor) mpManagerMonitor->Start();
   EnterState(EPB_STATE_STARTED);
 }

@@ -259,7 +259,7 @@ TEST(EngineSubtitles, FollowThePlaybackAndCatchUpWhenTheyComeLate) {
   rig->SeekPlay(0);
   rig->OffsetSubtitle(0);
   rig->StopPlay();
-  EXPECT_THAT(calls(), ElementsAre("flush", "refresh", "seek", "remove"));
+  EXPECT_THAT(calls(), ElementsAre("flush", "refresh", "seek", "offset", "remove"));
 
   rig->SendCmd(SCmd(CMD_ENGINE_ADDSUBTITLE));
   EXPECT_THAT(calls(), ElementsAre()) << "one that waited behind the stop would stay for good";
