@@ -140,8 +140,8 @@ TEST_F(Extractor, ShiftsUpAndDownAndFetchesEachNumberOnce) {
   for (const auto& [name, bandwidth] :
        {std::pair<std::string, int>{"mp4hd", 2000}, {"mp4sd", 1000}}) {
     master += "#EXT-X-STREAM-INF:BANDWIDTH=" + std::to_string(bandwidth) + ",STREAMTYPE=\"" + name +
-              "\"\n" + name + ".m3u8\n";
-    serve("/" + name + ".m3u8", {.body = List("012|012|012", name + "/") + kEnd});
+              "\"\n" + name + "/l.m3u8\n";
+    serve("/" + name + "/l.m3u8", {.body = List("012|012|012") + kEnd});  // both read alike
   }
   // Fast change: the speed alone decides, while there is some buffer.
   Player player(serve("/l.m3u8", {.body = master}), 0);

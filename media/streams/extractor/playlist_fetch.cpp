@@ -71,7 +71,9 @@ HlsExtractor::Fetched HlsExtractor::fetchPlaylist(const std::string& uri, Fetch 
   }
   if (fetched.playlist->size() == 0 || fetched.playlist->initCheck() != M3U_OK)
     return {.error = -1};
-  fetched.hash = MurmurHash64B(fetched.text.data(), fetched.text.size());
+  // With the address: the variants' lists may read alike and name their segments relative to it.
+  const std::string identity = uri + '\n' + fetched.text;
+  fetched.hash = MurmurHash64B(identity.data(), identity.size());
   ZudLogPrint(LOG_DEBUG, kHlsTag, "fetchPlaylist data done:  hash:%lu,  buffer size:%zu",
               fetched.hash, fetched.text.size());
   return fetched;
