@@ -5,6 +5,7 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <chrono>
 #include <optional>
 #include <span>
 
@@ -23,15 +24,36 @@ constexpr size_t kMaxTextLength = 1023;  // of the resolver's answer, and of a r
 constexpr size_t kHeadSize = 1024;
 constexpr size_t kMaxFileSize = 64 << 20;  // a script may bring its fonts along
 
+using Clock = std::chrono::steady_clock;
+
+// The film waits for whoever opens its subtitles, but not for a server that does not answer.
+constexpr std::chrono::seconds kPatience{5};
+thread_local std::optional<Clock::time_point> tDeadline;
+
+class TimeLimit {
+ public:
+  TimeLimit() : mbOutermost(!tDeadline) {
+    if (mbOutermost) tDeadline = Clock::now() + kPatience;
+  }
+  ~TimeLimit() {
+    if (mbOutermost) tDeadline.reset();
+  }
+
+ private:
+  const bool mbOutermost;
+};
+
+bool MustGiveUp() { return CThread::IsEnding() || (tDeadline && Clock::now() > *tDeadline); }
+
 int InterruptLive(void* opaque) {
   const auto* env = static_cast<IConfigEnvContext*>(opaque);
-  return CThread::IsEnding() || env->GetSourceInterrupt() || env->GetSubtitleInterrupt();
+  return MustGiveUp() || env->GetSourceInterrupt() || env->GetSubtitleInterrupt();
 }
 
 // Each flag alone comes with every seek or pause; both are raised by a forced stop.
 int InterruptFile(void* opaque) {
   const auto* env = static_cast<IConfigEnvContext*>(opaque);
-  return CThread::IsEnding() || (env->GetSourceInterrupt() && env->GetSubtitleInterrupt());
+  return MustGiveUp() || (env->GetSourceInterrupt() && env->GetSubtitleInterrupt());
 }
 
 class TextContext : public streams::URLContext {
@@ -101,6 +123,7 @@ std::optional<ResolvedUrl> HttpDnsResolveHost(HttpDnsResolver* resolve, const st
 
 int OpenSubtitleInput(const std::string& url, ZudGeneralConfig* config, FormatContextPtr* input,
                       const std::string& hostHeader) {
+  const TimeLimit limit;
   input->reset(ZudFormatContextAlloc());
   if (!*input) {
     ZudLogPrint(LOG_ERROR, kTag, "AllocAVFormatContext failed");
@@ -134,6 +157,7 @@ int OpenSubtitleInputWithRetries(const std::string& url, ZudGeneralConfig* confi
       !ParserHeaders(config, kTag))
     resolved = HttpDnsResolveHost(resolver, url);
 
+  const TimeLimit limit;
   for (int attempt = 1;; ++attempt) {
     const int result = attempt == 1 && resolved
                            ? OpenSubtitleInput(resolved->url, config, input, resolved->host)

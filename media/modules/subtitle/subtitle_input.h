@@ -1,6 +1,7 @@
 #pragma once
 
-// Opens subtitle files and addresses. Results are FFmpeg's.
+// Opens subtitle files and addresses, for which a film waits: a few seconds at most. Results are
+// FFmpeg's.
 
 #include <string>
 

@@ -216,6 +216,14 @@ TEST_F(Subtitles, ThatCannotBeReadLeaveNothingBehind) {
   EXPECT_EQ(modules->FindModule(KIND_SOURCER, MEDIA_SUBTITLE), nullptr);
 }
 
+TEST_F(Subtitles, AreGivenUpWhenTheirServerDoesNotAnswer) {
+  support::HttpServer server;
+  server.serve("/a.srt", {.body = kSrt, .delay = std::chrono::seconds(15)});
+  const auto start = std::chrono::steady_clock::now();
+  Play({server.url("/a.srt")});
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(12));
+}
+
 TEST_F(Subtitles, AreFetchedFromTheResolvedAddress) {
   support::HttpServer server;
   server.serve("/a.srt", {.body = kSrt});
