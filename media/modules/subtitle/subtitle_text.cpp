@@ -11,10 +11,6 @@ namespace {
 constexpr size_t kSampleSize = 1 << 18;  // of what the encoding is guessed from
 constexpr const char* kLikeliestEncoding = "GB18030";
 
-bool IsUtf16(std::string_view text) {
-  return text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF");
-}
-
 struct Converter {
   explicit Converter(const char* encoding) : handle(iconv_open("UTF-8", encoding)) {}
   ~Converter() {
@@ -25,45 +21,46 @@ struct Converter {
   const iconv_t handle;
 };
 
-// With a question mark for each byte that makes no sense. Nothing for an unknown encoding.
-std::optional<std::string> Convert(std::string_view text, const char* encoding) {
+struct Converted {
+  std::string text;
+  size_t senseless = 0;  // bytes, each replaced by a question mark
+};
+
+// Nothing for an unknown encoding.
+std::optional<Converted> Convert(std::string_view text, const char* encoding) {
   const Converter converter(encoding);
   if (!converter.IsOpen()) return std::nullopt;
-  std::string result;
+  Converted result;
   char* in = const_cast<char*>(text.data());
   for (size_t left = text.size(); left > 0;) {
     char block[4096];
     char* out = block;
     size_t room = sizeof(block);
-    const bool stuck =
-        iconv(converter.handle, &in, &left, &out, &room) == static_cast<size_t>(-1) &&
-        out == block && left > 0;
-    result.append(block, out);
-    if (!stuck) continue;
-    result += '?';
+    const bool failed = iconv(converter.handle, &in, &left, &out, &room) == static_cast<size_t>(-1);
+    result.text.append(block, out);
+    if (!failed || out != block || left == 0) continue;
+    result.text += '?';
+    ++result.senseless;
     ++in;
     --left;
   }
   return result;
 }
 
-bool IsUtf8(std::string_view text) {
-  const Converter check("UTF-8");
-  char* in = const_cast<char*>(text.data());
-  size_t left = text.size();
-  while (left > 0) {
-    char block[4096];
-    char* out = block;
-    size_t room = sizeof(block);
-    iconv(check.handle, &in, &left, &out, &room);
-    if (out == block) return false;
-  }
-  return true;
+bool IsHigh(char letter) { return letter & 0x80; }
+
+bool IsUtf16(std::string_view text) {
+  return text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF");
 }
 
 std::string GuessEncoding(std::string_view text) {
-  const auto high = std::ranges::find_if(text, [](char letter) { return letter & 0x80; });
-  const std::string_view sample = text.substr(high - text.begin(), kSampleSize);
+  if (IsUtf16(text)) return "UTF-16";
+  const auto first = std::ranges::find_if(text, IsHigh);
+  const std::string_view sample = text.substr(first - text.begin(), kSampleSize);
+  // A few damaged letters don't make it another encoding.
+  const size_t senseless = Convert(sample, "UTF-8")->senseless;
+  if (senseless * 10 <= size_t(std::ranges::count_if(sample, IsHigh))) return "UTF-8";
+
   const uchardet_t detector = uchardet_new();
   uchardet_handle_data(detector, sample.data(), sample.size());
   uchardet_data_end(detector);
@@ -73,10 +70,9 @@ std::string GuessEncoding(std::string_view text) {
 }
 
 std::string ToUtf8(std::string_view text) {
-  if (IsUtf16(text)) return Convert(text, "UTF-16").value_or("");
-  if (IsUtf8(text)) return std::string(text);
-  if (auto converted = Convert(text, GuessEncoding(text).c_str())) return *std::move(converted);
-  return Convert(text, kLikeliestEncoding).value_or("");
+  std::optional<Converted> result = Convert(text, GuessEncoding(text).c_str());
+  if (!result) result = Convert(text, kLikeliestEncoding);
+  return std::move(result->text);
 }
 
 void UseLineFeeds(std::string& text) {

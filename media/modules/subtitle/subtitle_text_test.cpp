@@ -38,6 +38,7 @@ TEST(SubtitleText, IsReadInTheEncodingsThatFilesHave) {
 TEST(SubtitleText, SurvivesDamage) {
   const std::string damaged = InEncoding("GB18030", "你好，世界\n第二行字幕") + "\xFF\n1 > 0\n\x81";
   EXPECT_THAT(ReadableSubtitleText(damaged), testing::HasSubstr("1 > 0"));
+  EXPECT_EQ(ReadableSubtitleText("你好，世界\xFF"), "你好，世界?");
   EXPECT_EQ(ReadableSubtitleText("\xFF\xFE"
                                  "a"),
             "?");
