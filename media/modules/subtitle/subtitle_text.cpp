@@ -9,6 +9,7 @@
 namespace {
 
 constexpr size_t kSampleSize = 1 << 18;  // of what the encoding is guessed from
+constexpr size_t kFewForDetector = 16;   // bytes beyond ASCII
 constexpr const char* kLikeliestEncoding = "GB18030";
 
 struct Converter {
@@ -53,13 +54,28 @@ bool IsUtf16(std::string_view text) {
   return text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF");
 }
 
+// Accented letters stand among plain ones, Chinese characters are pairs that don't.
+bool LooksChinese(std::string_view text) {
+  const auto isPlainLetter = [&](size_t at) {
+    return at < text.size() && (text[at] | 0x20) >= 'a' && (text[at] | 0x20) <= 'z';
+  };
+  for (size_t at = 0; at < text.size(); ++at) {
+    if (!IsHigh(text[at])) continue;
+    const size_t begin = at;
+    while (at < text.size() && IsHigh(text[at])) ++at;
+    if ((at - begin) % 2 != 0 || isPlainLetter(begin - 1) || isPlainLetter(at)) return false;
+  }
+  return true;
+}
+
 std::string GuessEncoding(std::string_view text) {
   if (IsUtf16(text)) return "UTF-16";
   const auto first = std::ranges::find_if(text, IsHigh);
   const std::string_view sample = text.substr(first - text.begin(), kSampleSize);
   // A few damaged letters don't make it another encoding.
-  const size_t senseless = Convert(sample, "UTF-8")->senseless;
-  if (senseless * 10 <= size_t(std::ranges::count_if(sample, IsHigh))) return "UTF-8";
+  const size_t high = std::ranges::count_if(sample, IsHigh);
+  if (Convert(sample, "UTF-8")->senseless * 10 <= high) return "UTF-8";
+  if (high < kFewForDetector && LooksChinese(sample)) return kLikeliestEncoding;
 
   const uchardet_t detector = uchardet_new();
   uchardet_handle_data(detector, sample.data(), sample.size());

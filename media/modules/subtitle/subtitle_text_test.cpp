@@ -24,6 +24,8 @@ TEST(SubtitleText, IsReadInTheEncodingsThatFilesHave) {
   } cases[] = {{"UTF-8", "你好，世界"},
                {"UTF-16", "你好，世界"},
                {"GB18030", "你好，世界\n第二行字幕"},
+               {"GB18030", "你好"},
+               {"ISO-8859-1", "für größte"},
                {"BIG5", "你好世界\n第二行字幕在這裡"},
                {"SHIFT_JIS", "こんにちは世界\nどこへ行くの"},
                {"WINDOWS-1251", "Привет мир\nКак дела, дружище?"},
