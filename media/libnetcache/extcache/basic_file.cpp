@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <bit>
+#include <filesystem>
+#include <system_error>
 
 #include "media/libnetcache/extcache/checksum.h"
 #include "media/libnetcache/tools/cache_log.h"
@@ -18,6 +20,8 @@ std::array<uint8_t, 16> DigestOf(std::span<const uint8_t> bytes) {
 }  // namespace
 
 bool basic_file::open(std::ios::openmode mode) {
+  // Opening a pipe would never return.
+  if (std::error_code error; std::filesystem::is_fifo(m_path, error)) return false;
   m_file.open(m_path, mode | std::ios::binary);
   return m_file.is_open();
 }

@@ -1,6 +1,7 @@
 #include "media/libnetcache/extcache/external_storage.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <chrono>
 #include <filesystem>
@@ -124,6 +125,7 @@ TEST_F(Storage, ServesNothingOfADamagedFile) {
       {"end missing", [&] { fs::resize_file(path, kHeader + kMiB - 1); }},
       {"another block", [&] { Save("film", 1), Write(path, Read(mUsing + "film/1")); }},
       {"a segment", [&] { Write(path, Read(mUsing + "stream/0")); }},
+      {"a pipe", [&] { fs::remove(path), mkfifo(path.c_str(), 0666); }},
   };
   const auto block = MVBlock::create();
   for (const auto& [damage, apply] : cases) {
