@@ -116,10 +116,10 @@ void extblock_manager_t::do_init_task() {
   // Nobody saves yet, so that the queue needs no lock.
   CacheLog(LOG_INFO, "do_init_task using,m_using_pq_filesize:%ld, capacity: %ld",
            m_using_pq_filesize, m_capacity);
-  if (m_using_pq_filesize > m_capacity) {
+  if (const int64_t excess = missing_room(0); excess > 0) {
     CacheReport(LOG_ALWAYS, REPORT_START, "storage is bigger than config, [%zu, %ld]",
                 m_using_pq.size(), m_capacity);
-    recycle_blocks(m_using_pq_filesize - m_capacity, true);
+    recycle_blocks(excess, true);
     CacheLog(LOG_INFO, "after recycle, [%zu, %ld]", m_using_pq.size(), m_capacity);
   }
   delete_visitor merged;
@@ -257,10 +257,7 @@ bool extblock_manager_t::store(const std::string& path, int64_t size,
   }
   if (!is_directory(content)) return CacheFailed("Error: %s is not a directory", content.c_str());
 
-  CCondition::Lock lock(m_using_lock);
-  const int64_t missing = m_using_pq_filesize + size - m_capacity;
-  lock.unlock();
-  if (missing > 0) recycle_blocks(missing, false);
+  if (const int64_t missing = missing_room(size); missing > 0) recycle_blocks(missing, false);
 
   return replace_file(path, [&](const std::string& staged) {
     if (!create_sized_file(staged, size)) {
@@ -273,6 +270,17 @@ bool extblock_manager_t::store(const std::string& path, int64_t size,
     if (!save(file)) return CacheFailed("Error: failed to m_bfparser->save");
     return m_bfparser->post_save(file) || CacheFailed("Error: failed to m_bfparser->post_save");
   });
+}
+
+int64_t extblock_manager_t::missing_room(int64_t size) {
+  std::error_code error;
+  const std::filesystem::space_info disk = std::filesystem::space(m_home, error);
+  const std::scoped_lock lock(m_using_lock);
+  int64_t room = m_capacity;
+  // On a disk that is nearly full, others need the space more: half of it stays free for them.
+  if (!error)
+    room = std::min(room, (m_using_pq_filesize + static_cast<int64_t>(disk.available)) / 2);
+  return m_using_pq_filesize + size - room;
 }
 
 bool extblock_manager_t::replace_file(const std::string& path,

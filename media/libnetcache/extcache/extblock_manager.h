@@ -36,7 +36,7 @@ class extblock_manager_t {
 
   // Before all others. False when the home can't be used or nobody knows the layout `version`.
   // Nothing is loaded or saved until what earlier runs left has been looked through, on the thread
-  // "ext_mgr".
+  // "ext_mgr". On a disk that is nearly full, it keeps less than `capacity`.
   bool initialize(const std::string& home, int64_t capacity, int32_t version);
   // After all others. Ends the thread.
   bool finalize();
@@ -91,6 +91,8 @@ class extblock_manager_t {
   // Has a file written aside and moves it to `path` when it is whole.
   bool replace_file(const std::string& path,
                     const std::function<bool(const std::string& staged)>& write);
+  // How much has to go before `size` more bytes may be stored; not above 0 when nothing has to.
+  int64_t missing_room(int64_t size);
   // Makes room for `size` bytes and has a block or segment written.
   bool store(const std::string& path, int64_t size,
              const std::function<bool(blk_parser_v1_t&)>& save);
