@@ -39,8 +39,10 @@ std::string CMVCacheManager::cacheIdOf(const std::string& url, int32_t parserId,
 int32_t CMVCacheManager::cleanFile(const std::string& url, int32_t parserId) {
   TRACE_CALL("url[ %s ], parseId[%d]", url.c_str(), parserId);
   const std::string id = cacheIdOf(url, parserId, false);
-  const auto storage = getStorage();
-  const bool cleaned = storage && !id.empty() && storage->cleanFile(id);
+  const MVCacheContextRef parts = context();
+  const bool cleaned = parts && parts->storage.cleanFile(id);
+  // Else a damaged beginning would be played, and could not be loaded ahead, ever again.
+  if (parts) parts->preloadStorage.cleanFile(cacheIdOf(url, parserId, true));
   kManagerLog.report(LOG_INFO, REPORT_NO_PLAYER, "Clean Cache File, url: %s, fileid: %s, ret: %d",
                      url.c_str(), id.c_str(), cleaned);
   TRACE_CALL("ret[%s]", cleaned ? "true" : "false");

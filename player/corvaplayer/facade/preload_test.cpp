@@ -86,6 +86,7 @@ TEST_F(PreloadTest, AFilmsBeginningIsStoredOnce) {
   EXPECT_TRUE(loads());
   EXPECT_FALSE(loads());
   EXPECT_EQ(CorvaPlayer::cleanCacheFile(url), 0);
+  EXPECT_TRUE(waitUntil(loads));
   EXPECT_EQ(CorvaPlayer::getNetCacheSpeed(nullptr, nullptr, nullptr), 0);
   EXPECT_EQ(CorvaPlayer::getAvailableMemory(), 262144);
 }
