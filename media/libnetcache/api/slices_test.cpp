@@ -280,6 +280,17 @@ TEST_F(Slices, APlayersLimitHoldsForItsLaterSourcesUntilItIsLifted) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, 30s);
 }
 
+TEST_F(Slices, APausedPlayerBeginsNoSliceInItsLaterSourcesEither) {
+  const Stream first(serve("a", {{.body = "first"}}));
+  Stream later(serve("b", {{.body = "second"}}), false);
+  ASSERT_TRUE(later.awaitCompleted(1));
+  EXPECT_EQ(mvcache_config_by_player_id(kPlayer, MV_SET_STOP_DOWNLOAD, nullptr), 0);
+  later.append(1, serve("c", {{.body = mSlice}}));
+  EXPECT_FALSE(support::waitUntil([&] { return requestsFor("c") > 0; }, 300ms));
+  EXPECT_EQ(mvcache_config_by_player_id(kPlayer, MV_SET_RESUME_DOWNLOAD, nullptr), 0);
+  EXPECT_TRUE(later.read(kAll) == "second" + mSlice);
+}
+
 TEST_F(Slices, RetriesEnd) {
   set("retry_times", 2);
   EXPECT_EQ(Stream(serve("a", {{.body = mSlice, .cutAfter = 0}}), true, true).read(kAll), "");

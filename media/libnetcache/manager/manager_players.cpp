@@ -22,6 +22,12 @@ constexpr int32_t kSettingsWithValue[] = {
     MV_SET_STREAM_TYPE, MV_SET_MAX_TASK_NUM, MV_SET_SWITCH_DOMAIN,
 };
 
+constexpr int32_t kSettingsOfAllPeriods[] = {
+    MV_SET_LIMIT_SPEED,
+    MV_SET_STOP_DOWNLOAD,
+    MV_SET_RESUME_DOWNLOAD,
+};
+
 template <class T>
 const T& In(const void* value) {
   return *static_cast<const T*>(value);
@@ -160,7 +166,7 @@ int32_t CMVCacheManager::configByPlayerId(int32_t playerId, int32_t key, const v
     return -1;
   }
   // A stream has a source for each period, and it is the latest that downloads.
-  if (key != MV_SET_LIMIT_SPEED) sources.resize(1);
+  if (std::ranges::count(kSettingsOfAllPeriods, key) == 0) sources.resize(1);
   if (std::optional<MVMessage> command = commandFor(playerId, key, value)) {
     for (const MVRefPtr<MVSource>& source : sources) source->config(*command);
   }
