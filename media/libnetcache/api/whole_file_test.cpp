@@ -155,6 +155,21 @@ TEST_F(WholeFile, AFaultyServerGivesRightBytesOrAnErrorAlsoOnDisk) {
   }
 }
 
+TEST_F(WholeFile, ANewOneIsReadWhenOnlyTheSizeOfTheOldOneIsLeftOnDisk) {
+  for (const size_t size : {mFilm.size(), size_t{4 * kMiB}}) {
+    SCOPED_TRACE(size);
+    EXPECT_TRUE(Reader(serve("/film.mp4", {.body = mFilm})).read(mFilm.size()) == mFilm);
+    restart();
+    const std::filesystem::directory_iterator stored(mHome / "cache/using");
+    for (const char* block : {"0", "1", "2"})
+      ASSERT_TRUE(std::filesystem::remove(stored->path() / block));
+    const std::string film = size == mFilm.size() ? mFilm : noise(size, 3);
+    Reader reader(serve("/film.mp4", {.body = film}));
+    EXPECT_TRUE(reader.read(size + 1) == film);
+    EXPECT_EQ(reader.error, MVERR_EOF);
+  }
+}
+
 TEST_F(WholeFile, AServerWithoutRangesServesMoreThanOneWindow) {
   const std::string film = noise(30 * kMiB + 5);
   set_property(10, "3");  // blocks in the reader's queue

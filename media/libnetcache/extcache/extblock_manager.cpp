@@ -333,6 +333,14 @@ bool extblock_manager_t::has_block(const std::string& file, int32_t index) const
   return is_regular_file(stored_path(file, std::to_string(index)));
 }
 
+bool extblock_manager_t::has_blocks(const std::string& file) const {
+  std::error_code error;
+  std::filesystem::directory_iterator entry(content_path(file), error);
+  while (entry != std::filesystem::directory_iterator() && entry->path().filename() == kSizeFile)
+    entry.increment(error);
+  return entry != std::filesystem::directory_iterator();
+}
+
 std::string extblock_manager_t::get_file_path(const std::string& stream,
                                               const std::string& segment) const {
   if (m_state == ECIS_READY) return stored_path(stream, segment);

@@ -58,6 +58,8 @@ class extblock_manager_t {
   bool set_file_size(const std::string& id, int64_t size, int8_t flag);
   bool create_file_dir(const std::string& id);
   bool has_block(const std::string& file, int32_t index) const;
+  // Any at all, beside the size.
+  bool has_blocks(const std::string& file) const;
   // Where a segment is or would be; empty before the cache is ready.
   std::string get_file_path(const std::string& stream, const std::string& segment) const;
   // The numbers of a stream's stored segments, joined by commas.

@@ -26,6 +26,7 @@ class external_storage_t {
   bool hasBlock(const std::string& file, int32_t index) const {
     return m_blk_mgr && m_blk_mgr->has_block(file, index);
   }
+  bool hasBlocks(const std::string& file) const { return m_blk_mgr && m_blk_mgr->has_blocks(file); }
   bool loadBlock(const std::string& file, int32_t index, MVBlock& block) const {
     return m_blk_mgr && m_blk_mgr->load_block(block, file, index);
   }

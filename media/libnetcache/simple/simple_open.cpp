@@ -13,7 +13,9 @@ int64_t MsSince(int64_t startUs) { return (mv_steady_us() - startUs) / kUsPerMs;
 void CMVSimpleController::loadStoredSize() {
   const std::string fileId = mFileId.get();
   for (const external_storage_t* storage : {&mContext->preloadStorage, &mContext->storage}) {
-    if (mFileSize <= 0 && !mIsHls) mFileSize = storage->getFileSize(fileId).value_or(0);
+    // A size may outlive its blocks, and the server may have another file by now.
+    if (mFileSize <= 0 && !mIsHls && storage->hasBlocks(fileId))
+      mFileSize = storage->getFileSize(fileId).value_or(0);
   }
   if (mFileSize <= 0) {
     mContext->storage.cleanFile(fileId);
