@@ -84,6 +84,7 @@ bool extblock_manager_t::finalize() {
   m_thread.reset();
   remove_file(m_home + kCrashMarker);
   m_using_pq = {};
+  m_latest.clear();
   m_using_pq_filesize = 0;
   m_state = ECIS_UNINIT;
   return true;
@@ -130,6 +131,7 @@ void extblock_manager_t::do_init_task() {
 int64_t extblock_manager_t::add_using(using_entry_t entry) {
   const std::scoped_lock lock(m_using_lock);
   m_using_pq_filesize += entry.size;
+  m_latest[entry.path] = entry.time;
   m_using_pq.push(std::move(entry));
   return m_using_pq_filesize;
 }
@@ -146,8 +148,12 @@ int64_t extblock_manager_t::recycle_blocks(int64_t wanted, bool at_start) {
     CacheLog(LOG_INFO, "recycle block:size_want = %ld, avail_size:%ld", wanted,
              m_using_pq_filesize);
     for (; freed < wanted && !m_using_pq.empty(); m_using_pq.pop()) {
-      oldest.push_back(m_using_pq.top());
-      freed += oldest.back().size;
+      const using_entry_t& entry = m_using_pq.top();
+      freed += entry.size;
+      const auto latest = m_latest.find(entry.path);
+      if (latest == m_latest.end() || latest->second != entry.time) continue;
+      m_latest.erase(latest);
+      oldest.push_back(entry);
     }
     m_using_pq_filesize -= freed;
   }

@@ -9,6 +9,7 @@
 #include <queue>
 #include <span>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "common/osal/osal.h"
@@ -106,8 +107,10 @@ class extblock_manager_t {
   const dir_parser_v2_t* m_parser = nullptr;
   const block_file_parser_t* m_bfparser = nullptr;
 
-  CMutex m_using_lock;  // guards the next two
+  CMutex m_using_lock;  // guards the next three
   std::priority_queue<using_entry_t> m_using_pq;
+  // When each file was stored last. Earlier entries count what has been replaced since.
+  std::unordered_map<std::string, std::chrono::system_clock::time_point> m_latest;
   int64_t m_using_pq_filesize = 0;
 
   CMutex m_merge_lock;  // one merge at a time

@@ -183,6 +183,14 @@ TEST_F(Storage, OldestFilesMakeRoom) {
   }
 }
 
+TEST_F(Storage, AFilmThatIsWatchedAgainAfterItsRemovalIsKept) {
+  Open(8 * kMiB);
+  for (int32_t index = 0; index < 6; ++index) ASSERT_TRUE(Save("film", index));
+  mStorage.clearCachedFiles();
+  for (int32_t index = 0; index < 6; ++index) ASSERT_TRUE(Save("film", index));
+  for (int32_t index = 0; index < 6; ++index) EXPECT_TRUE(mStorage.hasBlock("film", index));
+}
+
 TEST_F(Storage, StartTrimsToTheCapacityAndRemovesLeftovers) {
   for (int32_t index = 0; index < 4; ++index) ASSERT_TRUE(Save("film", index));
   ASSERT_TRUE(mStorage.saveBuffer("stream", "s", 0, std::vector<uint8_t>(kMiB), 1));
