@@ -31,6 +31,7 @@ class CiOSAudioQueueOutHAL : public CHAL, public IAudioOutputHAL {
   int32_t Flush() override;
   int64_t GetLatency() override;
   std::optional<int64_t> GetHeardTime(double speed, int64_t next) override;
+  void ProcessOnce(CGBuffer& buffer) override;
   int32_t GetHalParam(HalParamKind kind, HalParam* param) override;
 
   int32_t SetMuted(bool muted) override;
@@ -55,8 +56,6 @@ class CiOSAudioQueueOutHAL : public CHAL, public IAudioOutputHAL {
     int64_t pts;
     int64_t frames;
   };
-
-  void ProcessOnce(CGBuffer& buffer);
 
   // Under the lock.
   void Close();

@@ -69,6 +69,9 @@ class IOutputHAL : public virtual IObject {
   virtual std::optional<int64_t> GetHeardTime(double /*speed*/, int64_t /*next*/) {
     return std::nullopt;
   }
+  // Has the components work on the sound, which OutputBuffer does otherwise. A film's first buffer
+  // takes them long.
+  virtual void ProcessOnce(CGBuffer&) {}
   virtual int32_t GetHalParam(HalParamKind, HalParam*) { return ME_OK; }
 
   virtual int32_t SetDeviceDelay(int64_t ticks) = 0;

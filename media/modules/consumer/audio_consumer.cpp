@@ -94,12 +94,24 @@ int32_t CModuleHALAudioConsumer::PerformFirstSync() {
   const uint32_t flags = mSpec.flags.fetch_and(~uint32_t{EFLAG_MODULE_TRACK_SWITCH});
   ZudLogPrint(LOG_VERBOSE, kTag, "CModuleHALAudioConsumer Module flag:%d", flags);
   if ((flags & EFLAG_MODULE_TRACK_SWITCH) == 0) {
+    const int64_t firstPts = mCurBuffer.pts;
+    ReadyOutput();
     if (!mpConfig->GetManager<CManagerModules>()->FindModule(KIND_CONSUMER, MEDIA_VIDEO))
       NotifyEngine(SMsg(MSG_FIRST_FRAME));
-    ReportFirstSync(mCurBuffer.pts);
+    ReportFirstSync(firstPts);
   }
   SetPending(ETYPE_PENDING_FIRST_SYNC);
   return ME_OK;
+}
+
+// The device and the components are long to be had for the first sound. That must be over before
+// playback begins, or the pictures run ahead meanwhile.
+void CModuleHALAudioConsumer::ReadyOutput() {
+  const sp<IOutputHAL> hal = GetAudioOut();
+  if (!hal) return;
+  const int64_t duration = AudioFrameDuration90k(mCurBuffer.GetContent<AVFrame>());
+  hal->ProcessOnce(mCurBuffer);
+  if (mCurBuffer.GetMarker()) mPositionBase += duration;
 }
 
 // Opening the device takes time, which must pass before the clock is set.

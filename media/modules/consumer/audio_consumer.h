@@ -21,6 +21,7 @@ class CModuleHALAudioConsumer : public CHALConsumer {
 
   void OnBufferTaken() override;
   int32_t PerformFirstSync();
+  void ReadyOutput();
   void OnForcedBegin() override { AwaitClock(); }
   void SyncCurrentBuffer() override;
   std::optional<int64_t> PresentedTime(int64_t next) override;

@@ -283,6 +283,14 @@ TEST_F(Consumers, DoNotTakeTheSoundOutputForAMereEndOfStream) {
   EXPECT_EQ(config->GetManager<CManagerHAL>()->CheckModuleRequested(idle.get()), ME_NOT_EXIST);
 }
 
+// Else the pictures would run ahead while it opens.
+TEST_F(Consumers, HaveTheSoundOutputReadyBeforePlaybackBegins) {
+  AddAudio();
+  FeedSound(1);
+  ASSERT_TRUE(Reported(MSG_BEGIN_PLAYBACK));
+  EXPECT_GE(config->GetManager<CManagerHAL>()->GetAudioOutHal()->GetVolume(), 0) << "it is closed";
+}
+
 // Else the second picture would come late.
 TEST_F(Consumers, ExpectNoDelayOfSoundFromAnEmptyDevice) {
   const sp<IModule> audio = AddAudio();

@@ -319,14 +319,15 @@ int32_t CModuleConsumer::QueryModuleInfo(AMessage* query) {
 }
 
 int64_t CModuleConsumer::CurrentPosition() {
-  if (mbMainConsumer) return MainPosition();
+  const int64_t presented = mLastMainTime;
+  if (mbMainConsumer && presented != -1) return MainPosition(presented);
+  // Also for sound that sets in later than the pictures. Until playback begins, though, the clock
+  // shows how long it has waited.
   const auto observer = GetClockObserver();
-  return observer ? observer->GetTime() : -1;
+  return observer && mbFirstSyncDisabled ? observer->GetTime() : -1;
 }
 
-int64_t CModuleConsumer::MainPosition() {
-  const int64_t presented = mLastMainTime;
-  if (presented == -1) return -1;
+int64_t CModuleConsumer::MainPosition(int64_t presented) {
   const int64_t byTime = mPositionBase + mpConfigHAL->GetFirstPts();
   if (std::abs(byTime - presented) > kPositionDrift && SourceAsksPositionByTime()) {
     ZudLogPrint(LOG_INFO, kTag, "ECONFIG_CONSUMER_POSITION_BY_TIME");

@@ -87,7 +87,7 @@ class CModuleConsumer : public CModule, public IModuleConsumer, public IClockLis
   int32_t SyncMain(CClockObserver& observer, MediaType type, int64_t time);
   int32_t SyncFollower(const CGBuffer& buffer, int64_t time);
   int64_t CurrentPosition();
-  int64_t MainPosition();
+  int64_t MainPosition(int64_t presented);
   bool SourceAsksPositionByTime() const;
   int32_t SyncMode() const;
   double PlaySpeed() const;

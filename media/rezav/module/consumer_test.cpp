@@ -10,6 +10,8 @@ constexpr int64_t kNow = 1'000'000;
 
 class Probe : public CModuleConsumer {
  public:
+  using CModuleConsumer::mbFirstSyncDisabled;
+
   Probe(ZudGeneralConfig* config, MediaType type) : CModuleConsumer({.config = config}) {
     DescribeModule("probe", KIND_CONSUMER, {{type, 1}});
   }
@@ -115,6 +117,18 @@ TEST_F(Consumer, TheMainOneSetsTheClockWhenThatHasDrifted) {
     EXPECT_EQ(audio->Position(), kNow + step.heard);
   }
   EXPECT_EQ(output->GetFirstPts(), kNow + 100);
+}
+
+// The sound may set in seconds after the pictures.
+TEST_F(Consumer, TellsTheClocksTimeFromTheBeginOfPlaybackOn) {
+  const auto video = Make(MEDIA_VIDEO);
+  const auto audio = Make(MEDIA_AUDIO);
+  audio->PermitMainObserver();
+  for (Probe* const probe : {video.get(), audio.get()}) {
+    EXPECT_EQ(probe->Position(), -1);
+    probe->mbFirstSyncDisabled = true;
+    EXPECT_EQ(probe->Position(), kNow);
+  }
 }
 
 TEST_F(Consumer, OnceDeletedItIsNoListenerAnyMore) {
