@@ -37,7 +37,7 @@ int32_t CActivePlaybackEngine::HandlePrepareCmd(SCmd& cmd) {
   CThread::SafePoint();  // an open that a forced stop broke off is no error to report
   if (result == ME_OK) {
     ReportPrepared(cmd.code == CMD_ENGINE_PREPARE_ASYNC);
-  } else {
+  } else if (!Env().GetSourceInterrupt()) {  // what a stop breaks off is no error either
     PostAppMsg(mpConfig->GetStatisticsMessages()->TakeErrorReport());
   }
   return result;

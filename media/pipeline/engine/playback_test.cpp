@@ -103,6 +103,19 @@ TEST(Engine, ReportsAFailedPrepareAndStillStops) {
   }
 }
 
+TEST(Engine, ReportsNoErrorOfAPrepareThatAStopBreaksOff) {
+  FakeFilm film({.sourcerScore = -105});
+  EngineRig rig;
+  ASSERT_EQ(rig->AddSource(film.Url().c_str(), AMessage()), ME_OK);
+  rig.Hold();
+  ASSERT_EQ(rig->PrepareSourceAsync(), ME_OK);
+  auto stop = std::async(std::launch::async, [&] { return rig->StopPlay(); });
+  ASSERT_TRUE(waitUntil([&] { return rig->Env().GetSourceInterrupt(); }));
+  rig.Release();
+  EXPECT_EQ(stop.get(), ME_OK);
+  EXPECT_TRUE(rig.Reports(MSG_STATISTICS_ERROR).empty());
+}
+
 TEST(Engine, RefusesWhatItsStateDoesNotAllow) {
   EngineRig rig;
   EXPECT_EQ(rig->AddSource(std::string(8191, 'a').c_str(), AMessage()), ME_OK);
