@@ -9,10 +9,14 @@ enum PlayBufferState : int32_t { PLAY_BUFFER_IDLE, PLAY_BUFFER_LOW, PLAY_BUFFER_
 // What a sourcer tells the action controllers about its buffer and its download.
 struct PlayInfo {
   // Milliseconds that can be played.
-  int32_t BufferWater() const { return std::max(0, std::min(audioDuration, videoDuration)); }
+  int32_t BufferWater() const {
+    const auto [shorter, longer] = std::minmax(audioDuration, videoDuration);
+    return std::max(0, oneStream ? longer : shorter);
+  }
 
   bool speedLimitSuspended = false;  // from a seek until it has completed
   int32_t bufferState = PLAY_BUFFER_IDLE;
+  bool oneStream = false;     // the film has no sound, or no pictures
   int32_t audioDuration = 0;  // milliseconds
   int32_t videoDuration = 0;
   int32_t audioBytes = 0;

@@ -78,6 +78,20 @@ TEST(FFmpegSourcer, PlaysSoundAloneAndSeeksAccuratelyInIt) {
   EXPECT_GT(Ms(taken[0].end()[-2]), 13900);
 }
 
+TEST(FFmpegSourcer, TellsHowMuchOfASilentFilmIsBuffered) {
+  SourcerRig rig;
+  ASSERT_TRUE(rig.Open(mediaFile({.seconds = 12, .width = 160, .height = 90, .audio = ""})));
+  rig.Run();
+  EXPECT_TRUE(support::waitUntil([&] {
+    AMessage query;
+    query.setInt32("buffer state set", 0);
+    rig.module->QueryModuleInfo(&query);
+    int64_t buffered = 0;
+    query.findInt64("buffer size in ms", &buffered);
+    return buffered > 5000;
+  }));
+}
+
 TEST(FFmpegSourcer, AnAccurateSeekIntoTheGapOfOneTrackLosesNoLaterSound) {
   const struct {
     const char* gap;

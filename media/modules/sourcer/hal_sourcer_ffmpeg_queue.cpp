@@ -296,7 +296,7 @@ int32_t CHalSourcerFFMpegQueue::SeekContext(int64_t position) {
 }
 
 bool CHalSourcerFFMpegQueue::DataQueueIsHungry() const {
-  return Queued().Shorter() < mLimits.full * 9 / 10 && Queued().Bytes() < mLimits.maxBytes * 9 / 10;
+  return Playable() < mLimits.full * 9 / 10 && Queued().Bytes() < mLimits.maxBytes * 9 / 10;
 }
 
 int32_t CHalSourcerFFMpegQueue::GetRecentBitrate() const {

@@ -227,7 +227,7 @@ void CHalSourcerQueue::NotifyUnderflow() {
 }
 
 void CHalSourcerQueue::NotifyEstimate(SMsg msg) {
-  msg.param.setInt64("estimate buffer time in ms", Queued().Shorter());
+  msg.param.setInt64("estimate buffer time in ms", Playable());
   NotifyBufferMsg(std::move(msg));
 }
 

@@ -317,6 +317,15 @@ void CHalSourcerQueue::CheckBuffer() {
   Locked([&] { BufferMonitor(false); });
 }
 
+bool CHalSourcerQueue::HasOneStream() const {
+  return mpOwner->GetEnabledIdentities(MEDIA_VIDEO).empty() ||
+         mpOwner->GetEnabledIdentities(MEDIA_AUDIO).empty();
+}
+
+int64_t CHalSourcerQueue::Playable() const {
+  return HasOneStream() ? Queued().Longer() : Queued().Shorter();
+}
+
 bool CHalSourcerQueue::AnswerReadState(AMessage* query) const {
   if (Asks(*query, "buffer duration")) {
     query->setInt32("buffer duration", Saturated(Queued().Longer()));
@@ -334,8 +343,8 @@ bool CHalSourcerQueue::AnswerBufferState(AMessage* query) {
                 "[Buffer State Notify] hal buffer state set: bufferSizeInMs(%ld), "
                 "bufferMaxInMs(%ld), bufferMinInMs(%d), bufferSizeInBytes(%ld), "
                 "bufferMaxInBytes(%ld)",
-                Queued().Shorter(), mLimits.full, mLimits.low, Queued().Bytes(), mLimits.maxBytes);
-    query->setInt64("buffer size in ms", Queued().Shorter());
+                Playable(), mLimits.full, mLimits.low, Queued().Bytes(), mLimits.maxBytes);
+    query->setInt64("buffer size in ms", Playable());
     query->setInt64("buffer max in ms", mLimits.full);
     query->setInt32("buffer min in ms", mLimits.low);
     query->setInt32("buffer size in bytes", Saturated(Queued().Bytes()));
@@ -360,7 +369,7 @@ bool CHalSourcerQueue::AnswerHistory(AMessage* query) const {
   query->setInt32("index before seek", mSeek.segmentBefore);
   query->setInt32("index after seek", mSeek.segmentAfter);
   query->setInt64("seek consumed time", mSeek.doneTime - mSeek.startTime);
-  query->setInt32("buffer after seek", Saturated(Queued().Shorter() / 1000));
+  query->setInt32("buffer after seek", Saturated(Playable() / 1000));
   query->setInt32("seek in buffer need load", mSeek.needLoad);
   return true;
 }

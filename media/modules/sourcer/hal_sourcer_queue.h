@@ -119,6 +119,9 @@ class CHalSourcerQueue : public CActiveObject, public CHalSourcer {
   // Takes the lock itself.
   bool AnswerBufferState(AMessage* query);
   const SampleTotals& Queued() const { return mDataQueue.Totals(); }
+  // Milliseconds that can be played: until the first of two streams runs out.
+  int64_t Playable() const;
+  bool HasOneStream() const;
 
   const Kind& mKind;
   const char* const mTag;

@@ -278,7 +278,7 @@ void CHalSourcerQueue::CalcSeekBufferHighDuration() {
   mSeek.threshold = mLimits.seekHigh;
 
   const int32_t control = Int32Or(mSourceParam, "source_enable_seek_inbuffer_control", 1);
-  const int64_t remaining = Queued().Shorter();
+  const int64_t remaining = Playable();
   const bool slow = bitrate <= 0 || speed <= 0 || bitrate > mDynamicSeekBufferRatio * speed;
   if (mSeek.inBuffer && control == 1 && remaining < mSeek.threshold &&
       mDynamicSeekBufferRatio > 0 && slow) {

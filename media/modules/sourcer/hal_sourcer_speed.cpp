@@ -116,6 +116,7 @@ void CHalSourcerQueue::UpdateNetInfo() {
   const SampleTotals& queued = Queued();
   mNetInfo.speedLimitSuspended = mbSpeedLimitSuspended;
   mNetInfo.bufferState = mBufferState;
+  mNetInfo.oneStream = HasOneStream();
   mNetInfo.audioDuration = Saturated(queued.audio.duration);
   mNetInfo.videoDuration = Saturated(queued.video.duration);
   mNetInfo.audioBytes = Saturated(queued.audio.bytes);
@@ -142,7 +143,7 @@ void CHalSourcerQueue::ReportState(int64_t now) {
   double speed = 0;
   int32_t bitrate = 0;
   GetSpeedAndBitrate(&speed, &bitrate);
-  const int64_t buffered = mKind.adaptive ? Queued().Longer() : Queued().Shorter();
+  const int64_t buffered = mKind.adaptive ? Queued().Longer() : Playable();
   const auto ratio = static_cast<int32_t>(
       std::min<int64_t>(mLimits.high > 0 ? buffered * 100 / mLimits.high : buffered, 100));
 
