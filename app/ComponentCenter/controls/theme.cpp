@@ -2,7 +2,11 @@
 
 #include <QApplication>
 #include <QFontDatabase>
+#include <QPainter>
 #include <QPalette>
+#include <QProxyStyle>
+#include <QStyleOption>
+#include <QToolTip>
 
 #include "sdk/kit/notifications.h"
 
@@ -14,6 +18,8 @@ constexpr QColor kDarkWell(26, 30, 33);
 
 constexpr qreal kBoldWeight = 0.4;
 constexpr int kApplicationFontSize = 13;
+constexpr int kToolTipFontSize = 12;
+constexpr int kToolTipPadding = 5;
 constexpr char kStandInFamily[] = "Noto Sans CJK SC";
 
 QColor grey(float level, float alpha = 1) { return QColor::fromRgbF(level, level, level, alpha); }
@@ -23,6 +29,29 @@ QFont namedFont(const QString& name, qreal size, qreal weight = 0) {
   font.setFamilies(QStringList{name} + font.families());
   return font;
 }
+
+// A desktop's own style may ignore the palette, and Fusion draws tool tips in a hard frame.
+class ApplicationStyle : public QProxyStyle {
+ public:
+  ApplicationStyle() : QProxyStyle("Fusion") {}
+
+  int pixelMetric(PixelMetric metric, const QStyleOption* option,
+                  const QWidget* widget) const override {
+    if (metric == PM_ToolTipLabelFrameWidth) return kToolTipPadding;
+    return QProxyStyle::pixelMetric(metric, option, widget);
+  }
+
+  void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
+                     const QWidget* widget) const override {
+    if (element != PE_PanelTipLabel) {
+      QProxyStyle::drawPrimitive(element, option, painter, widget);
+      return;
+    }
+    painter->setPen(kHairlineColor);
+    painter->setBrush(option->palette.toolTipBase());
+    painter->drawRect(option->rect.adjusted(0, 0, -1, -1));
+  }
+};
 
 }  // namespace
 
@@ -47,9 +76,13 @@ void MVColorManager::applyToApplication() const {
   palette.setColor(QPalette::Highlight, channelSelectedTitleColor());
   palette.setColor(QPalette::HighlightedText, Qt::white);
   palette.setColor(QPalette::Link, channelSelectedTitleColor());
-  QApplication::setStyle("Fusion");  // A desktop's own style may ignore the palette.
+  palette.setColor(QPalette::ToolTipBase, searchBackgroundColor());
+  palette.setColor(QPalette::ToolTipText, moduleTitleColor());
+  QApplication::setStyle(new ApplicationStyle);
   QApplication::setPalette(palette);
   QApplication::setFont(mv_pingfangRegularFontWithSize(kApplicationFontSize));
+  QToolTip::setPalette(palette);  // It doesn't follow the application's.
+  QToolTip::setFont(mv_pingfangRegularFontWithSize(kToolTipFontSize));
 }
 
 QColor MVColorManager::byMode(const QColor& light, const QColor& dark) const {
