@@ -14,6 +14,7 @@ constexpr int kPagingMs = 300;
 
 MVScrollView::MVScrollView(QWidget* parent) : QScrollArea(parent) {
   setFrameShape(NoFrame);
+  setFocusPolicy(Qt::ClickFocus);  // Tab goes through input fields; nothing would show it here
   setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
   setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
   viewport()->setAutoFillBackground(false);
