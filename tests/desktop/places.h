@@ -10,11 +10,12 @@ constexpr char kTitle[] = "Mirvo";
 constexpr Area kFrame{100, 60, 1256, 785};  // on the screen
 constexpr Area kChannels{20, 110, 60, 500};
 constexpr Point kSearchField{700, 30};
-constexpr Point kDownloads{1018, 31};
-constexpr Point kHistory{1062, 31};
+// Within these buttons before and after the sign-in, which moves them.
+constexpr Point kDownloads{1038, 31};
+constexpr Point kHistory{1082, 31};
 constexpr Point kSignIn{1185, 31};
-constexpr Point kSignOut{1215, 200};
-constexpr Area kAvatar{1142, 23, 16, 16};
+constexpr Point kSignOut{1249, 200};
+constexpr Area kAvatar{1176, 23, 16, 16};
 constexpr Point kFilmChannel{45, 194};
 constexpr Point kAllFilms{272, 86};
 constexpr Point kEmptyCorner{60, 700};

@@ -18,7 +18,8 @@ constexpr int kSearchWidth = 360;
 constexpr int kSearchRadius = 10;
 constexpr int kButtonSize = 32;
 constexpr int kButtonGap = 12;
-constexpr int kLoginTextWidth = 40;
+constexpr int kLoginTextWidth =
+    34;  // and of the room for the membership icon, which takes its place
 constexpr char kLoginTitle[] = "登录";
 
 void setImages(MyCustomButton* button, const QPixmap& image) {
@@ -43,7 +44,8 @@ TopBar::TopBar(QWidget* parent)
       loginedButton(new MyCustomButton(this)),
       vipIconImageView(new QLabel(this)),
       loginTextButton(new MVButton(this)),
-      menuButton(new MyCustomButton(this)) {
+      menuButton(new MyCustomButton(this)),
+      mPins(new kit::PinLayout(this)) {
   const MVColorManager* colors = MVColorManager::sharedManager();
   setBackgroundColor(colors->searchBackgroundColor());  // shows as the line under the bar
   backView->backGroundColor = colors->mainBackgroundColor();
@@ -100,29 +102,29 @@ void TopBar::dressSearch() {
 
 void TopBar::layOut() {
   using kit::Edge;
-  auto* pins = new kit::PinLayout(this);
-  pins->pin(backView).left().top().right().bottom(1);
-  pins->pin(logoLabel).left(kLogoLeft).centerY();
-  pins->pin(searchBackingView).center().width(kSearchWidth).height(kButtonSize);
+  mPins->pin(backView).left().top().right().bottom(1);
+  mPins->pin(logoLabel).left(kLogoLeft).centerY();
+  mPins->pin(searchBackingView).center().width(kSearchWidth).height(kButtonSize);
 
-  pins->pin(menuButton).right(kButtonGap).centerY();
-  pins->pin(loginTextButton)
+  mPins->pin(menuButton).right(kButtonGap).centerY();
+  mPins->pin(loginTextButton)
       .to(Edge::Right, menuButton, Edge::Left, -kButtonGap / 2)
       .centerY()
-      .width(kLoginTextWidth)
       .height(kButtonSize);
-  pins->pin(vipIconImageView)
+  mPins->pin(vipIconImageView)
       .to(Edge::Left, loginTextButton, Edge::Left, kButtonGap / 2)
-      .to(Edge::Right, loginTextButton, Edge::Right)
-      .centerY()
-      .height(kButtonSize);
-  pins->pin(loginedButton).to(Edge::Right, loginTextButton, Edge::Left).centerY();
+      .centerY();
+  mPins->pin(loginedButton).to(Edge::Right, loginTextButton, Edge::Left).centerY();
   const QWidget* next = loginedButton;
   for (QWidget* button :
        QList<QWidget*>{refreshButton, playRecord, downloadButton, subscirbeButton}) {
-    pins->pin(button).to(Edge::Right, next, Edge::Left, -kButtonGap).centerY();
+    mPins->pin(button).to(Edge::Right, next, Edge::Left, -kButtonGap).centerY();
     next = button;
   }
+}
+
+void TopBar::keepRoomBesideAvatar(bool keep) {
+  mPins->pin(loginTextButton).width(keep ? kLoginTextWidth : kButtonGap / 2);
 }
 
 void TopBar::showUser(const QString& name, const QUrl& avatar, const QUrl& vipIcon) {
@@ -131,6 +133,7 @@ void TopBar::showUser(const QString& name, const QUrl& avatar, const QUrl& vipIc
   loginTextButton->hide();
   loginedButton->setToolTip({});
   vipIconImageView->setVisible(vipIcon.isValid());
+  keepRoomBesideAvatar(vipIcon.isValid());
   kit::loadImage(vipIcon, mPictureLoads.get(), [this](const QImage& picture, const QByteArray&) {
     vipIconImageView->setPixmap(memberBadge(picture));
   });
@@ -144,6 +147,7 @@ void TopBar::showGuest() {
   loginTextButton->setToolTip(kLoginTitle);
   loginedButton->setToolTip(kLoginTitle);
   loginTextButton->show();
+  keepRoomBesideAvatar(true);
   vipIconImageView->hide();
   setImages(loginedButton, kit::image("userLoginBtn"));
 }

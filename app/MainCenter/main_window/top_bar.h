@@ -10,6 +10,10 @@ class MVInputField;
 class MyCustomButton;
 class QLabel;
 
+namespace kit {
+class PinLayout;
+}
+
 // The controls at the top of the main window. The main view gives them their actions.
 class TopBar : public MVView {
  public:
@@ -39,6 +43,8 @@ class TopBar : public MVView {
   void dressButtons();
   void dressSearch();
   void layOut();
+  void keepRoomBesideAvatar(bool keep);
 
+  kit::PinLayout* const mPins;
   std::unique_ptr<QObject> mPictureLoads;  // their answers come only while it lives
 };
