@@ -187,6 +187,7 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
 
   std::atomic<uint64_t> mProjection = 0;  // counts them
   Turn mTurn;
+  QString mWantedUuid;  // of the renderer that the viewer chose last
   int32_t curPlayerType = 0;
   double startPlayPosition = 0;  // milliseconds
   bool mIsStartSeekInDoubt = false;

@@ -23,18 +23,21 @@ bool MXCoreMultiScreevIzudirInternal::startPlayWithURL(const QString& url,
                                                        double length) {
   lastOriUrl = QString();  // after a refusal, a retry must not cast the video before
   if (url.isNull() || !deviceInfo.contains("type")) return false;
-  const auto* renderer = getMultiScreenDevByUuid(MVHD_asString(deviceInfo["uuid"]));
-  if (!renderer || deviceInfo["type"] != "dlna") {
+  const bool isDlna = deviceInfo["type"] == "dlna";
+  mWantedUuid = MVHD_asString(deviceInfo["uuid"]);
+  const auto* renderer = isDlna ? getMultiScreenDevByUuid(mWantedUuid) : nullptr;
+  saveVideoInfo(videoInfo);
+  projPage = textOf(deviceInfo["page"]);
+  total = length;
+  position = start;
+  if (!renderer) {
+    if (isDlna) lastOriUrl = url;  // a retry casts it once the renderer is back
     playingDevice.reset();
     sendError(MXCoreWirelessPlayerDelegate::kNotStarted);
     return false;
   }
   curPlayerType = 1;
-  saveVideoInfo(videoInfo);
-  projPage = textOf(deviceInfo["page"]);
   playingDevice = *renderer;
-  total = length;
-  position = start;
   isRetryProj = false;
   startProjection(url, textOf(videoInfo["title"]), start);
   return true;
@@ -42,7 +45,7 @@ bool MXCoreMultiScreevIzudirInternal::startPlayWithURL(const QString& url,
 
 void MXCoreMultiScreevIzudirInternal::retryPlay() {
   if (lastOriUrl.isNull()) return;
-  const auto* renderer = getMultiScreenDevByUuid(lastProjUuid);
+  const auto* renderer = getMultiScreenDevByUuid(mWantedUuid);
   if (!renderer) {
     playingDevice.reset();
     startSearchDevice();  // it may be back without having said so

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <QDialog>
 #include <QUrlQuery>
 
 #include <list>
@@ -180,9 +181,7 @@ const struct Course {
          t.tv.sayByebye();
          return !t.engine.getMultiScreenDevByUuid(t.tv.udn().c_str());
        }));
-       t.engine.lastOriUrl = "http://films/before";
        t.cast(t.tv);
-       EXPECT_TRUE(t.engine.lastOriUrl.isNull()) << "a retry would cast it";
      },
      "", Overlay::kFailed, ""},
 };
@@ -305,6 +304,20 @@ TEST_F(Cast, AfterTheNetworkHasReturnedARetryGoesOnAtThePosition) {
   player.view()->stopButton->click();
   EXPECT_TRUE(got(tv, "Stop"));
   EXPECT_FALSE(player.view());
+}
+
+TEST_F(Cast, ARetryCastsTheFilmThatWasRefusedOnceItsRendererIsBack) {
+  playAt(42);
+  ASSERT_TRUE(runUntil([&] {
+    tv.sayByebye();
+    return !engine.getMultiScreenDevByUuid(tv.udn().c_str());
+  }));
+  cast(tv, 0, "refused");
+  player.view()->retryButton->click();
+  EXPECT_TRUE(player.view()->findChild<QDialog*>()) << "the viewer is not told why";
+  ASSERT_TRUE(isListed(tv));
+  player.view()->retryButton->click();
+  EXPECT_TRUE(got(tv, "SetAVTransportURI InstanceID=0 CurrentURI=http://films/refused"));
 }
 
 TEST_F(Cast, AnOpenPanelTakesLateArrivalsAndMarksThoseThatLeft) {

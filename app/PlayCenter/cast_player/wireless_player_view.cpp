@@ -1,10 +1,13 @@
 #include "app/PlayCenter/cast_player/wireless_player_view.h"
 
+#include "app/ComponentCenter/controls/alert.h"
 #include "app/ComponentCenter/controls/image_button.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
+#include "app/PlayCenter/cast_support/base_wireless_player.h"
 #include "app/kit/images.h"
 #include "app/kit/pin_layout.h"
+#include "sdk/kit/notifications.h"
 
 namespace {
 
@@ -66,6 +69,11 @@ void MXCoreWirelessPlayerView::createWidget(int64_t playerType) {
   connect(retryButton, &QAbstractButton::clicked, this, [this] { retryButtonClick(); });
   placeButtons();
   setCurPlayerType(playerType);
+
+  kit::Notifications::observe(kMXWirelessPlayerEventNotification, this, [this](const QVariant& e) {
+    const QVariantMap event = e.toMap();
+    if (event["opType"] == "showToast") showAlertWithMessageText(event["toast"].toString(), this);
+  });
 }
 
 // A long name of a renderer is shortened, not cut off at both ends of a small window.
