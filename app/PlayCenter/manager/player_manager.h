@@ -75,7 +75,7 @@ class PlayerManager : public QObject,
   MXEnginePlayer* player() const { return mPlayer.get(); }
   QString playbackStates() const;
 
-  void rlStopPlay() override { stopPlayer(); }
+  void rlStopPlay() override;
   void rlResumePlay() override { resumePlayer(); }
   void rlPausePlay() override { pausePlayer(); }
   void rlSeek(int seconds) override { seekPlayer(seconds); }

@@ -103,6 +103,17 @@ void PlayerManager::schemeWirelessPlayerStop(Sender, uint64_t, const QVariantLis
   startLocalPlayAfterWirelessPlay();
 }
 
+// The window has been closed. A cast that plays goes on, and the next video will follow it there.
+// One that has failed is over: the next video plays in the window.
+void PlayerManager::rlStopPlay() {
+  stopPlayer();
+  MXCoreWirelessPlayerView* overlay = castPlayer()->view();
+  if (!mPlayerModel.isWireless || !overlay) return;
+  if (overlay->curViewMode() != MXCoreWirelessPlayerView::kFailed) return;
+  wirelessModel(false);
+  overlay->hide();
+}
+
 // The bar and the renderer may both tell of the end.
 void PlayerManager::cbStopWirelessTrialPaly(const QString& trialTime) {
   if (!mPlayerModel.isWireless || std::exchange(mCastHasEnded, true)) return;

@@ -169,6 +169,19 @@ TEST_F(Watching, AFinishedVideoCanBeCastFromItsEndPage) {
   EXPECT_GT(bar->currentTime(), 15);
 }
 
+TEST_F(Watching, AFailedCastIsOverWhenItsWindowIsClosed) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  tv.script("SetAVTransportURI", support::soapFault(716));
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  ASSERT_TRUE(open(kPlainFilm));
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(eventually([&] { return cast->view()->retryButton->isVisible(); }));
+  manager.playerWC()->window()->close();
+  EXPECT_TRUE(open(kFilm));
+  EXPECT_FALSE(cast->view()->isVisible());
+}
+
 TEST_F(Watching, ASwitchDuringACastSendsOnlyTheNewStream) {
   support::ScriptedRenderer tv(network.ssdpPort());
   const auto addresses = [&] {
