@@ -26,6 +26,7 @@
 #include "common/osal/product_folders.h"
 #include "common/osal/whole_file.h"
 #include "player/playercore/support/host.h"
+#include "sdk/kit/notifications.h"
 #include "sdk/support/crash_report.h"
 #include "sdk/support/device.h"
 #include "sdk/tracking/tracking.h"
@@ -167,7 +168,17 @@ void NUVInitOnlineConfigLaunchItem::launcherItem() {
     startUpgrade();
     UserManager::autoLogin();
   };
-  PrismoInterface::initializePrismo(1, loaded, nullptr);
+  PrismoInterface::initializePrismo(1, loaded,
+                                    [](const ServiceError&) { launchAgainAfterNextPage(); });
+}
+
+// A page that loads shows that the service can be reached after all.
+void NUVInitOnlineConfigLaunchItem::launchAgainAfterNextPage() {
+  const auto page = std::make_shared<QMetaObject::Connection>();
+  *page = kit::Notifications::observe(commands::kCMSLoadFinish, qApp, [page](const QVariant&) {
+    QObject::disconnect(std::exchange(*page, {}));
+    launcherItem();
+  });
 }
 
 void NUVInitOnlineConfigLaunchItem::startUpgrade() {
