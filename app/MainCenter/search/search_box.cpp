@@ -174,7 +174,10 @@ void NUVSearchBox::loadLocalHistoryAndHotRecommendation() {
 void NUVSearchBox::showHotWords(const QStringList& words) {
   // The same words again must not take the selection away.
   const QStringList shown = words.mid(0, kMostHotWords);
-  if (shown != hotResultArray()) mHotSearchTableView->setWords(shown);
+  if (shown != hotResultArray()) {
+    mHotSearchTableView->setWords(shown);
+    if (!mIsSearchingAssociate) fitHistoryFace();
+  }
   if (!std::exchange(mShouldReportExposure, false)) return;
   if (!mHistoryResult.isEmpty()) reportExposure(kFromHistory, "default");
   if (!words.isEmpty()) reportExposure(kHot, "default");
@@ -190,7 +193,7 @@ void NUVSearchBox::loadLocalHistory() {
   const int rows = static_cast<int>(mHistoryResult.size() + 1) / 2;
   mHistoryContentView->resize(width(),
                               rows == 0 ? 1 : kHistoryPadding + rows * kHistoryButtonSize.height());
-  changeBoxFrameWithHeight(rows == 0 ? kHeightWithoutHistory : kHeightWithHistory);
+  fitHistoryFace();
 
   for (CMSChannelButton* button : std::exchange(mButtonArray, {})) {
     button->hide();
@@ -199,6 +202,14 @@ void NUVSearchBox::loadLocalHistory() {
   mSelectingIndex = -1;
   for (int index = 0; index < mHistoryResult.size(); ++index)
     mButtonArray.append(makeHistoryButton(index));
+}
+
+// Until there are hot words, the box ends below the history.
+void NUVSearchBox::fitHistoryFace() {
+  const bool hasHistory = !mHistoryResult.isEmpty();
+  if (!hotResultArray().isEmpty())
+    return changeBoxFrameWithHeight(hasHistory ? kHeightWithHistory : kHeightWithoutHistory);
+  changeBoxFrameWithHeight(hasHistory ? mHistoryContentView->height() : 0);
 }
 
 CMSChannelButton* NUVSearchBox::makeHistoryButton(int index) {

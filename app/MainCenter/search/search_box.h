@@ -57,6 +57,7 @@ class NUVSearchBox : public BlockMouseEventView {
   void showFace(bool suggestions);
   void changeBoxFrameWithHeight(int boxHeight);
   void loadLocalHistory();
+  void fitHistoryFace();
   CMSChannelButton* makeHistoryButton(int index);
   void showHotWords(const QStringList& words);
   void showSuggestions(const QStringList& words);
