@@ -1,8 +1,11 @@
 #pragma once
 
+#include <optional>
+
 #include "app/MainCenter/channel_bar/channel_column.h"
 #include "app/MainCenter/channel_bar/second_channel_view.h"
 #include "app/MainCenter/floating_page/floating_page.h"
+#include "app/kit/event_monitor.h"
 
 class CMSViewController;
 class LoadIndicator;
@@ -77,6 +80,7 @@ class CMSContainerViewController : public QWidget,
   MVWebView* mCmsWebView = nullptr;
   WebFloatingViewController* mWebFloatVC = nullptr;
   MVWebView* mFullScreenView = nullptr;  // a window of its own for that time
+  std::optional<kit::EventMonitor> mFullScreenKeys;
   CMSChannelItems mCmsItemModelArray;
   PageType mCurrentPageType = kNoPage;  // as last loaded through the channels
   QString mWebChannelHost;              // obeyed like the service's own

@@ -1,6 +1,7 @@
 // The container's web pages: the channel's own, the floating one, and their full screen.
 
 #include <QCloseEvent>
+#include <QKeyEvent>
 #include <QTimer>
 
 #include "app/ComponentCenter/controls/screen_activity_tool.h"
@@ -156,11 +157,18 @@ void CMSContainerViewController::fullScreenPlay() {
   view->setParent(nullptr);
   view->installEventFilter(this);
   view->showFullScreen();
+  mFullScreenKeys.emplace(QList{QEvent::KeyPress}, [this](const QWindow* window, QEvent* event) {
+    const bool leaves = window == mFullScreenView->windowHandle() &&
+                        static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape;
+    if (leaves) normalScreenPlay();
+    return leaves;
+  });
 }
 
 void CMSContainerViewController::normalScreenPlay() {
   MVWebView* view = std::exchange(mFullScreenView, nullptr);
   if (!view) return;
+  mFullScreenKeys.reset();
   ScreenActivityTool::sharedInstance()->stopScreenActivity(kScreenActivity);
   view->removeEventFilter(this);
   view->setWindowState(Qt::WindowNoState);

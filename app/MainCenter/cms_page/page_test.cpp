@@ -330,6 +330,10 @@ TEST_F(Pages, OnlyAWebChannelsOwnHostIsObeyed) {
   auto* web = container->findChild<MVWebView*>();
   NUVNotification::syncPostNotify(commands::kFullScreenPlay);
   EXPECT_TRUE(web->isWindow());
+  QTest::keyClick(web->windowHandle(), Qt::Key_Escape);
+  EXPECT_FALSE(web->isWindow());
+  NUVNotification::syncPostNotify(commands::kFullScreenPlay);
+  EXPECT_TRUE(web->isWindow());
   NUVNotification::syncPostNotify(
       commands::kBuildinWebView,
       QVariantMap{{"url", QString(page).replace("127.0.0.1", "localhost")}});
