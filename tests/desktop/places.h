@@ -13,6 +13,7 @@ constexpr Point kSearchField{700, 30};
 // Within these buttons before and after the sign-in, which moves them.
 constexpr Point kDownloads{1038, 31};
 constexpr Point kHistory{1082, 31};
+constexpr Point kRefresh{1112, 31};  // while nobody is signed in
 constexpr Point kSignIn{1185, 31};
 constexpr Point kSignOut{1249, 200};
 constexpr Area kAvatar{1176, 23, 16, 16};

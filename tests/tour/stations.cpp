@@ -125,6 +125,11 @@ void Tour::browse() {
   mViewer.turnTo(main_window::kTitle);
   mViewer.await("the home page has posters", [&] { return showsPosters(mViewer, kHomePosters); });
 
+  const desktop::Picture top = mViewer.look(kHomePosters[3]);
+  mViewer.screen.press("Next");
+  mViewer.await("the page scrolls by keys", [&] { return mViewer.look(kHomePosters[3]) != top; });
+  mViewer.screen.press("Prior");
+
   // The viewer's own channel comes with the online list, and moves the others down.
   mViewer.insist(
       "the film channel has posters", [&] { mViewer.click(kFilmChannel); },
@@ -288,11 +293,13 @@ void Tour::quit() {
 
 void Tour::restartAndResume() {
   quit();
-  mStage.startService();
   mStage.startClient();
   mViewer.turnTo(main_window::kTitle);
-  mViewer.await("the viewer is still signed in",
-                [&] { return shows(mViewer, main_window::kAvatar, isColourful); });
+  mStage.startService();
+  mViewer.insist(
+      "the viewer is signed in again with the service's return",
+      [&] { mViewer.click(main_window::kRefresh); },
+      [&] { return shows(mViewer, main_window::kAvatar, isColourful); });
 
   mViewer.point(main_window::kEmptyCorner);
   mViewer.point(main_window::kHistory);

@@ -6,6 +6,7 @@
 
 #include "app/ComponentCenter/containers/image_views.h"
 #include "app/ComponentCenter/containers/popover.h"
+#include "app/ComponentCenter/containers/scroll_view.h"
 #include "app/ComponentCenter/controls/alert.h"
 #include "app/ComponentCenter/controls/buttons.h"
 #include "app/ComponentCenter/controls/theme.h"
@@ -13,6 +14,7 @@
 #include "app/ComponentCenter/network/open_api.h"
 #include "app/ComponentCenter/tabs/channel_buttons.h"
 #include "app/MainCenter/cms_page/container.h"
+#include "app/MainCenter/cms_page/page_view.h"
 #include "app/MainCenter/main_window/top_bar.h"
 #include "app/MainCenter/menu/app_menu.h"
 #include "app/MainCenter/prompts/hot_delivery.h"
@@ -140,6 +142,14 @@ void MainViewController::watchInput(const QWindow* target, const QEvent& event) 
   const bool editing = topContentView->searchField->hasFocus();
   if (editing && (key == Qt::Key_Return || key == Qt::Key_Enter)) clickSearchButton();
   if (editing && key == Qt::Key_Escape) endSearchEditing();
+}
+
+// A page scrolls by the keys even before it has been clicked.
+void MainViewController::keyPressEvent(QKeyEvent* event) {
+  MVScrollView* page = cmsContainerVC->cmsVC->mv_relatedScrollView();
+  if (!hasFocus() || !page->isVisible()) return MVView::keyPressEvent(event);
+  page->setFocus();
+  QCoreApplication::sendEvent(page, event);
 }
 
 void MainViewController::leftMouseDown(const QPoint& globalPosition) {

@@ -52,6 +52,7 @@ class MainViewController : public MVView, public MVTextFieldDelegate, public NUV
   bool isWaitForSubscribe = false;
 
  protected:
+  void keyPressEvent(QKeyEvent* event) override;
   void showEvent(QShowEvent* event) override;
   void resizeEvent(QResizeEvent*) override { windowHasResized(); }
 
