@@ -14,6 +14,7 @@ namespace {
 
 constexpr int kFontSize = 12;
 constexpr int kRowPadding = 20;
+constexpr char kOfflineMark[] = "（不在范围内）";
 constexpr QColor kLinkColor(0xa9, 0xa9, 0xa9);
 constexpr QColor kSelectedColor(0x36, 0xc2, 0xff);
 constexpr QColor kHoverColor(255, 255, 255, 51);
@@ -53,9 +54,25 @@ MultiScreeItemView::MultiScreeItemView(QWidget* parent)
 
 void MultiScreeItemView::setDeviceItem(const MVWirelessDevice& device) {
   devItem = device;
-  itemButton->setTitle(device.isOffline ? device.name + "（不在范围内）" : device.name);
-  itemButton->setShortcut({});  // an "&" in the name has made one
+  showName();
   highLightChanged();
+}
+
+// A long name leaves room for what follows it.
+void MultiScreeItemView::showName() {
+  QString title = devItem->name;
+  if (devItem->isOffline) {
+    const QFontMetrics metrics = itemButton->fontMetrics();
+    const int room = width() - 2 * kRowPadding - metrics.horizontalAdvance(kOfflineMark);
+    title = metrics.elidedText(title, Qt::ElideRight, room) + kOfflineMark;
+  }
+  itemButton->setTitle(title);
+  itemButton->setShortcut({});  // an "&" in the name has made one
+}
+
+void MultiScreeItemView::resizeEvent(QResizeEvent* event) {
+  MVView::resizeEvent(event);
+  if (devItem) showName();
 }
 
 void MultiScreeItemView::setLink(const QString& title, const QString& url) {

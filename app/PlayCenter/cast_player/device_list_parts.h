@@ -47,6 +47,10 @@ class MultiScreeItemView : public MVView {
   void enterEvent(QEnterEvent*) override;
   void leaveEvent(QEvent*) override;
   void mousePressEvent(QMouseEvent*) override {}
+  void resizeEvent(QResizeEvent* event) override;
+
+ private:
+  void showName();
 };
 
 // The device list's title, with the refresh button, or for a while after a click on it a notice.
