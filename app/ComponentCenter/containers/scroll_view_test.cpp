@@ -1,5 +1,6 @@
 #include "app/ComponentCenter/containers/scroll_view.h"
 
+#include <QLineEdit>
 #include <QScrollBar>
 
 #include "tests/qt_main/test_window.h"
@@ -33,6 +34,15 @@ class ScrollView : public testing::Test {
 };
 
 }  // namespace
+
+TEST_F(ScrollView, IsPassedByWhenTabLeadsFromFieldToField) {
+  auto* first = mWindow.add<QLineEdit>({0, 100, 100, 30});
+  mWindow.add<MVScrollView>({0, 130, 100, 30});
+  auto* next = mWindow.add<QLineEdit>({0, 160, 100, 30});
+  first->setFocus();
+  QTest::keyClick(first, Qt::Key_Tab);
+  EXPECT_TRUE(next->hasFocus());
+}
 
 TEST_F(ScrollView, TurnsPagesUpToTheEnds) {
   mView->widget()->resize(250, 100);
