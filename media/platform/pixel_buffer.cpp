@@ -3,6 +3,8 @@
 extern "C" {
 #include <libavutil/frame.h>
 #include <libavutil/imgutils.h>
+#include <libavutil/opt.h>
+#include <libavutil/pixdesc.h>
 #include <libswscale/swscale.h>
 }
 
@@ -17,10 +19,20 @@ constexpr size_t kOverrun = 64;
 
 int32_t RoundUp(int32_t value, int32_t step) { return (value + step - 1) / step * step; }
 
-// Some decoders tell the full range by the format, others beside it. The scaler goes by the format.
-AVPixelFormat FormatOf(const AVFrame& frame) {
-  const bool full = frame.format == AV_PIX_FMT_YUV420P && frame.color_range == AVCOL_RANGE_JPEG;
-  return full ? AV_PIX_FMT_YUVJ420P : static_cast<AVPixelFormat>(frame.format);
+// Some decoders tell it by the format instead, which the scaler knows by itself.
+bool IsMarkedFullRange(const AVFrame& frame) { return frame.color_range == AVCOL_RANGE_JPEG; }
+
+SwsContext* CreateScaler(int format, int width, int height, bool fullRange) {
+  SwsContext* scaler = sws_alloc_context();
+  if (!scaler) return nullptr;
+  const std::pair<const char*, int> options[] = {
+      {"srcw", width},          {"srch", height},          {"dstw", width},
+      {"dsth", height},         {"src_format", format},    {"dst_format", AV_PIX_FMT_YUV420P},
+      {"src_range", fullRange}, {"sws_flags", SWS_BICUBIC}};
+  for (const auto& [name, value] : options) av_opt_set_int(scaler, name, value, 0);
+  if (sws_init_context(scaler, nullptr, nullptr) >= 0) return scaler;
+  sws_freeContext(scaler);
+  return nullptr;
 }
 
 }  // namespace
@@ -51,7 +63,25 @@ bool IsPlanar420(const AVFrame& frame) {
   return frame.format == AV_PIX_FMT_YUV420P || frame.format == AV_PIX_FMT_YUVJ420P;
 }
 
-bool NeedsNoConversion(const AVFrame& frame) { return FormatOf(frame) == AV_PIX_FMT_YUV420P; }
+bool NeedsNoConversion(const AVFrame& frame) {
+  return frame.format == AV_PIX_FMT_YUV420P && !IsMarkedFullRange(frame);
+}
+
+bool HasHdColours(const AVFrame& frame) {
+  constexpr uint64_t kColoursAreRgb = AV_PIX_FMT_FLAG_RGB | AV_PIX_FMT_FLAG_PAL;
+  const auto* const format = av_pix_fmt_desc_get(static_cast<AVPixelFormat>(frame.format));
+  if (format && (format->flags & kColoursAreRgb)) return false;  // the scaler gives them BT.601's
+  switch (frame.colorspace) {
+    case AVCOL_SPC_BT709:
+      return true;
+    case AVCOL_SPC_FCC:
+    case AVCOL_SPC_BT470BG:
+    case AVCOL_SPC_SMPTE170M:
+      return false;
+    default:  // Most files don't tell. A wide film of 720 lines has fewer of them.
+      return frame.width >= 1280 || frame.height > 576;
+  }
+}
 
 void PixelBufferFiller::FreeScaler::operator()(SwsContext* scaler) const {
   sws_freeContext(scaler);
@@ -62,6 +92,7 @@ bool PixelBufferFiller::Fill(PixelBuffer& buffer, const AVFrame& frame) {
       RoundUp(frame.height, 2) != buffer.GetHeight())
     return false;
 
+  buffer.mbHdColours = HasHdColours(frame);
   if (NeedsNoConversion(frame)) {
     for (int plane = 0; plane < PixelBuffer::kPlanes; ++plane)
       av_image_copy_plane(buffer.GetBaseAddressOfPlane(plane), buffer.GetBytesPerRowOfPlane(plane),
@@ -80,14 +111,12 @@ bool PixelBufferFiller::Fill(PixelBuffer& buffer, const AVFrame& frame) {
 }
 
 bool PixelBufferFiller::Convert(PixelBuffer& buffer, const AVFrame& frame) {
-  const AVPixelFormat format = FormatOf(frame);
-  if (!sws_isSupportedInput(format)) return false;
+  if (!sws_isSupportedInput(static_cast<AVPixelFormat>(frame.format))) return false;
   // sws_getCachedContext would make the tables anew for each picture of the full range.
-  const std::array<int, 3> input = {format, frame.width, frame.height};
-  if (std::exchange(mInput, input) != input || !mScaler) {
-    mScaler.reset(sws_getContext(frame.width, frame.height, format, frame.width, frame.height,
-                                 AV_PIX_FMT_YUV420P, SWS_BICUBIC, nullptr, nullptr, nullptr));
-  }
+  const bool fullRange = IsMarkedFullRange(frame);
+  const std::array<int, 4> input = {frame.format, frame.width, frame.height, fullRange};
+  if (std::exchange(mInput, input) != input || !mScaler)
+    mScaler.reset(CreateScaler(frame.format, frame.width, frame.height, fullRange));
   if (!mScaler) return false;
   uint8_t* planes[4] = {};
   int strides[4] = {};

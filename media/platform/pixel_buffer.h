@@ -42,19 +42,27 @@ class PixelBuffer : public std::enable_shared_from_this<PixelBuffer> {
   int32_t GetWidthOfPlane(int plane) const { return plane == 0 ? mWidth : (mWidth + 1) / 2; }
   int32_t GetHeightOfPlane(int plane) const { return plane == 0 ? mHeight : mHeight / 2; }
 
+  // See FrameDescriptor.
+  bool HasHdColours() const { return mbHdColours; }
+
  private:
+  friend class PixelBufferFiller;
+
   PixelBuffer(int32_t width, int32_t height);
 
   const int32_t mWidth;
   const int32_t mHeight;
   const int32_t mLumaStride;
   uint8_t* const mPixels;
+  bool mbHdColours = false;
 };
 
 bool IsPlanar420(const AVFrame& frame);
 // Whether the frame's planes are those of a pixel buffer already, wherever they lie: planar 4:2:0
 // of the limited range.
 bool NeedsNoConversion(const AVFrame& frame);
+// Whether its 4:2:0 picture has the colour matrix of HD, BT.709, and not that of BT.601.
+bool HasHdColours(const AVFrame& frame);
 
 // Puts decoded frames of any format into pixel buffers. Keep one for a film: it holds the tables of
 // the conversion. For one thread at a time.
@@ -71,5 +79,5 @@ class PixelBufferFiller {
   bool Convert(PixelBuffer& buffer, const AVFrame& frame);
 
   std::unique_ptr<SwsContext, FreeScaler> mScaler;
-  std::array<int, 3> mInput{};  // the format, width and height that it takes
+  std::array<int, 4> mInput{};  // what it takes: format, width, height, and if in full range
 };

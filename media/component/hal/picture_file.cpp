@@ -13,13 +13,12 @@ extern "C" {
 #include "common/osal/whole_file.h"
 #include "media/component/hal/output_hal.h"
 #include "media/platform/filter_library.h"
+#include "media/platform/pixel_buffer.h"
 #include "media/rezav/base/codec_context.h"
 
 namespace {
 
 constexpr int kLargestSide = 16384;
-// Pictures rarely tell their colour matrix; see hasHdColours() of the views.
-constexpr int kMostRowsOfSd = 576;
 
 struct ImageFormat {
   AVCodecID codec;
@@ -114,7 +113,7 @@ sp<AVFrame> Draw(const AVFrame& picture, const PictureView& view, const ScreenSh
   last =
       filters.Add("scale",
                   AString::format("w=%d:h=%d:in_color_matrix=%s:out_color_matrix=bt601", size.width,
-                                  size.height, picture.height > kMostRowsOfSd ? "bt709" : "bt601")
+                                  size.height, HasHdColours(picture) ? "bt709" : "bt601")
                       .c_str(),
                   last);
   last = filters.Add("format", av_get_pix_fmt_name(pixels), last);

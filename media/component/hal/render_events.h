@@ -30,6 +30,7 @@ struct FrameDescriptor {
   int64_t timeMs = 0;
   double pixelAspect = 1;  // a pixel's width over its height
   int32_t rotation = 0;    // by how much to turn it clockwise: 0, 90, 180 or 270 degrees
+  bool hdColours = false;  // the colour matrix is BT.709's, else BT.601's
 };
 
 struct DisplaySize {

@@ -33,7 +33,8 @@ FrameDescriptor Describe(const AVFrame& frame) {
           .width = frame.width,
           .height = frame.height,
           .planes = {frame.data[0], frame.data[1], frame.data[2]},
-          .timeMs = frame.pts};
+          .timeMs = frame.pts,
+          .hdColours = HasHdColours(frame)};
 }
 
 void PointAt(const PixelBuffer& pixels, FrameDescriptor* picture) {
@@ -41,6 +42,7 @@ void PointAt(const PixelBuffer& pixels, FrameDescriptor* picture) {
     picture->planes[plane] = pixels.GetBaseAddressOfPlane(plane);
     picture->strides[plane] = pixels.GetBytesPerRowOfPlane(plane);
   }
+  picture->hdColours = pixels.HasHdColours();
 }
 
 // The frame is valid while the buffer lives.
@@ -48,6 +50,7 @@ void LendPlanes(const PixelBuffer& pixels, AVFrame* frame) {
   frame->format = AV_PIX_FMT_YUV420P;
   frame->width = pixels.GetWidth();
   frame->height = pixels.GetHeight();
+  frame->colorspace = pixels.HasHdColours() ? AVCOL_SPC_BT709 : AVCOL_SPC_SMPTE170M;
   for (int plane = 0; plane < PixelBuffer::kPlanes; ++plane) {
     frame->data[plane] = pixels.GetBaseAddressOfPlane(plane);
     frame->linesize[plane] = pixels.GetBytesPerRowOfPlane(plane);

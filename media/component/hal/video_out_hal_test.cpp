@@ -17,15 +17,17 @@ extern "C" {
 
 namespace {
 
-// Black: Y is 16, U and V are 128, in whatever format.
-sp<AVFrame> BlackFrame(int width, int height, AVPixelFormat format = AV_PIX_FMT_YUV420P) {
+// Black: in the video range Y is 16, U and V are 128, in whatever format.
+sp<AVFrame> BlackFrame(int width, int height, AVPixelFormat format = AV_PIX_FMT_YUV420P,
+                       AVColorRange range = AVCOL_RANGE_MPEG) {
   const sp<AVFrame> frame = NewFrame();
   frame->width = width;
   frame->height = height;
   frame->format = format;
+  frame->color_range = range;
   av_frame_get_buffer(frame.get(), 0);
   const ptrdiff_t strides[4] = {frame->linesize[0], frame->linesize[1], frame->linesize[2]};
-  av_image_fill_black(frame->data, strides, format, AVCOL_RANGE_MPEG, width, height);
+  av_image_fill_black(frame->data, strides, format, range, width, height);
   return frame;
 }
 
@@ -71,10 +73,16 @@ TEST_F(VideoOut, HandsOnPlanarPicturesWhateverSizeAndFormatComes) {
   const struct {
     int width, height;
     AVPixelFormat format;
-  } cases[] = {{64, 36, AV_PIX_FMT_YUV420P},   {1280, 720, AV_PIX_FMT_YUV420P},
-               {65, 37, AV_PIX_FMT_YUV420P},   {64, 36, AV_PIX_FMT_YUV420P10},
-               {642, 361, AV_PIX_FMT_YUV444P}, {642, 361, AV_PIX_FMT_NV12},
-               {320, 180, AV_PIX_FMT_RGB24}};
+    AVColorRange range = AVCOL_RANGE_MPEG;
+  } cases[] = {{64, 36, AV_PIX_FMT_YUV420P},
+               {1280, 720, AV_PIX_FMT_YUV420P},
+               {65, 37, AV_PIX_FMT_YUV420P},
+               {64, 36, AV_PIX_FMT_YUV420P10},
+               {642, 361, AV_PIX_FMT_YUV444P},
+               {642, 361, AV_PIX_FMT_NV12},
+               {320, 180, AV_PIX_FMT_RGB24},
+               {64, 36, AV_PIX_FMT_YUV420P, AVCOL_RANGE_JPEG},
+               {64, 36, AV_PIX_FMT_YUV444P, AVCOL_RANGE_JPEG}};
   Open(64, 36);
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::Message() << c.width << " wide, format " << c.format);
@@ -83,13 +91,37 @@ TEST_F(VideoOut, HandsOnPlanarPicturesWhateverSizeAndFormatComes) {
       shown = picture;
       EXPECT_TRUE(IsBlack(static_cast<const uint8_t*>(picture.data), picture));
     };
-    EXPECT_EQ(Show(BlackFrame(c.width, c.height, c.format)), ME_OK);
+    EXPECT_EQ(Show(BlackFrame(c.width, c.height, c.format, c.range)), ME_OK);
     EXPECT_EQ(std::tuple(shown.width, shown.height, shown.timeMs),
               std::tuple(c.width, c.height, 40));
   }
   HalParam counts;
   EXPECT_EQ(hal->GetHalParam(HAL_PARAM_VIDEO_RENDER, &counts), ME_OK);
   EXPECT_EQ(counts.renderedFrames, std::ssize(cases));
+}
+
+TEST_F(VideoOut, TellsTheRendererWhichColourMatrixThePictureHas) {
+  const struct {
+    int width, height;
+    AVPixelFormat format;
+    AVColorSpace told;
+    bool hdColours;
+  } cases[] = {{640, 360, AV_PIX_FMT_YUV420P, AVCOL_SPC_UNSPECIFIED, false},
+               {1280, 534, AV_PIX_FMT_YUV420P, AVCOL_SPC_UNSPECIFIED, true},
+               {640, 360, AV_PIX_FMT_YUV420P, AVCOL_SPC_BT709, true},
+               {1280, 720, AV_PIX_FMT_NV12, AVCOL_SPC_SMPTE170M, false},
+               {1280, 720, AV_PIX_FMT_GBRP, AVCOL_SPC_RGB, false}};
+  Open(64, 36);
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.width << " wide, told " << c.told);
+    const sp<AVFrame> frame = BlackFrame(c.width, c.height, c.format);
+    frame->colorspace = c.told;
+    const sp<PixelBuffer> pixels = PixelBuffer::Create(c.width, c.height);
+    ASSERT_TRUE(PixelBufferFiller().Fill(*pixels, *frame));
+    onFrame = [&](const FrameDescriptor& shown) { EXPECT_EQ(shown.hdColours, c.hdColours); };
+    EXPECT_EQ(Show(frame), ME_OK);
+    EXPECT_EQ(Show(NewHardwareFrame(pixels), ETYPE_BUFFER_DATA_HARDWARE), ME_OK);
+  }
 }
 
 TEST_F(VideoOut, CopiesNothingForARendererThatReadsPlanes) {

@@ -20,10 +20,11 @@ void PictureConverter::FreeScaler::operator()(SwsContext* scaler) const { sws_fr
 
 // Scaling first and colouring then is nearly twice as fast as both at once, and odd sizes take five
 // times as long: an odd image gets a row or column too many, which falls into its padding.
-bool PictureConverter::prepare(QSize from, QSize to) {
-  if (from == mFrom && to == mTo) return mColourer != nullptr;
+bool PictureConverter::prepare(QSize from, QSize to, bool hdColours) {
+  if (from == mFrom && to == mTo && hdColours == mHdColours) return mColourer != nullptr;
   mFrom = from;
   mTo = to;
+  mHdColours = hdColours;
   const QSize even((to.width() + 1) & ~1, (to.height() + 1) & ~1);
   const auto contextFor = [even](QSize source, AVPixelFormat format) {
     return sws_getContext(source.width(), source.height(), AV_PIX_FMT_YUV420P, even.width(),
@@ -36,8 +37,7 @@ bool PictureConverter::prepare(QSize from, QSize to) {
   if (!mColourer) return false;
 
   constexpr int kUnchanged = 1 << 16;  // contrast and saturation
-  const int* const matrix =
-      sws_getCoefficients(hasHdColours(from.height()) ? SWS_CS_ITU709 : SWS_CS_ITU601);
+  const int* const matrix = sws_getCoefficients(hdColours ? SWS_CS_ITU709 : SWS_CS_ITU601);
   sws_setColorspaceDetails(mColourer.get(), matrix, 0, matrix, 1, 0, kUnchanged, kUnchanged);
   return true;
 }
@@ -54,7 +54,8 @@ bool PictureConverter::convert(const FrameDescriptor& picture, QSize size, QImag
 }
 
 bool PictureConverter::convertAsItLies(const FrameDescriptor& picture, QSize size, QImage& image) {
-  if (size.isEmpty() || !prepare({picture.width, picture.height}, size)) return false;
+  if (size.isEmpty()) return false;
+  if (!prepare({picture.width, picture.height}, size, picture.hdColours)) return false;
   if (image.size() != size) image = paddedImage(size);
   if (image.isNull()) return false;
 

@@ -9,9 +9,6 @@
 class PixelBuffer;
 struct SwsContext;
 
-// Pictures don't tell their colour matrix. Those above 576 rows all but always have HD's, BT.709.
-constexpr bool hasHdColours(int32_t height) { return height > 576; }
-
 // Whether its rows become columns.
 constexpr bool isTurnedOver(const FrameDescriptor& picture) { return picture.rotation % 180 != 0; }
 
@@ -29,7 +26,7 @@ class PictureConverter {
     void operator()(SwsContext* scaler) const;
   };
 
-  bool prepare(QSize from, QSize to);
+  bool prepare(QSize from, QSize to, bool hdColours);
   bool convertAsItLies(const FrameDescriptor& picture, QSize size, QImage& image);
 
   std::unique_ptr<SwsContext, FreeScaler> mScaler;  // none when the size stays
@@ -38,4 +35,5 @@ class PictureConverter {
   QImage mLying;
   QSize mFrom;
   QSize mTo;
+  bool mHdColours = false;
 };

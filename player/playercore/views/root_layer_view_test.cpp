@@ -18,7 +18,7 @@ namespace {
 
 // The picture of ffmpeg's colour bars, and what ffmpeg makes of it.
 struct Bars {
-  explicit Bars(QSize size) {
+  explicit Bars(QSize size, bool hdColours = false) {
     const support::TempFolder folder;
     const QString command =
         QString(
@@ -27,13 +27,13 @@ struct Bars {
             "scale=in_color_matrix=%3:flags=accurate_rnd+full_chroma_int a.png")
             .arg(size.width())
             .arg(size.height())
-            .arg(size.height() > 576 ? "bt709" : "bt601", folder.path().c_str());
+            .arg(hdColours ? "bt709" : "bt601", folder.path().c_str());
     EXPECT_EQ(std::system(qUtf8Printable(command)), 0);
     expected.load((folder.path() / "a.png").c_str());
 
     const std::string tight = ReadWholeFile(folder.path() / "a.yuv").value();
     const char* row = tight.data();
-    frame = {.width = size.width(), .height = size.height()};
+    frame = {.width = size.width(), .height = size.height(), .hdColours = hdColours};
     for (int plane = 0; plane < 3; ++plane) {
       const int width = plane == 0 ? size.width() : (size.width() + 1) / 2;
       const int rows = plane == 0 ? size.height() : (size.height() + 1) / 2;
@@ -126,11 +126,13 @@ TEST_P(Surfaces, PicturesHaveTheirTrueColoursAndShape) {
     double pixelAspect;
     int rotation;
     QRect place;
-  } cases[] = {{{641, 361}, 1, 0, {0, 60, 641, 361}},    {{1920, 1080}, 1, 0, {0, 60, 641, 361}},
-               {{720, 576}, 0.8, 0, {80, 0, 481, 481}},  {{640, 360}, 1, 90, {185, 0, 271, 481}},
-               {{640, 360}, 1, 270, {185, 0, 271, 481}}, {{641, 361}, 1, 180, {0, 60, 641, 361}}};
+    bool hdColours = false;
+  } cases[] = {
+      {{641, 361}, 1, 0, {0, 60, 641, 361}},    {{1920, 1080}, 1, 0, {0, 60, 641, 361}, true},
+      {{720, 576}, 0.8, 0, {80, 0, 481, 481}},  {{640, 360}, 1, 90, {185, 0, 271, 481}, true},
+      {{640, 360}, 1, 270, {185, 0, 271, 481}}, {{641, 361}, 1, 180, {0, 60, 641, 361}}};
   for (const auto& c : cases) {
-    Bars bars(c.size);
+    Bars bars(c.size, c.hdColours);
     bars.frame.pixelAspect = c.pixelAspect;
     bars.frame.rotation = c.rotation;
     const QImage upright = bars.expected.transformed(QTransform().rotate(c.rotation));

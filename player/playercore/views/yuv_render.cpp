@@ -115,6 +115,7 @@ void OpenGLYUVRender::destroyRGBTexture() {
 void OpenGLYUVRender::updateTexturePixels(const FrameDescriptor& frame) {
   if (!frame.planes[0] || !mPlanes[0]) return;
   mRotation = frame.rotation;
+  mHdColours = frame.hdColours;
   glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
   for (int plane = 0; plane < 3; ++plane) {
     const QSize size = planeSize(mTextureSize, plane);
@@ -151,8 +152,7 @@ void OpenGLYUVRender::renderWithDstWidth(int, int) {
     program.setUniformValue(kSamplers[unit], unit);
   }
   program.setUniformValue("enableDm", mEnableDm ? 1 : 0);
-  program.setUniformValue("toRgb",
-                          QMatrix3x3(hasHdColours(mTextureSize.height()) ? kBt709 : kBt601));
+  program.setUniformValue("toRgb", QMatrix3x3(mHdColours ? kBt709 : kBt601));
   program.enableAttributeArray("vertexIn");
   program.setAttributeArray("vertexIn", kCorners, 2);
   program.enableAttributeArray("textureIn");

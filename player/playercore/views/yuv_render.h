@@ -40,6 +40,7 @@ class OpenGLYUVRender : private QOpenGLFunctions {
   std::array<GLuint, 3> mPlanes{};  // Y, U and V
   QSize mTextureSize;
   int mRotation = 0;
+  bool mHdColours = false;
   GLuint textureRGB = 0;
   QSize mRgbSize;
   bool mEnableDm = false;
