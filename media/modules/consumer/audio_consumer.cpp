@@ -8,6 +8,7 @@ extern "C" {
 #include <cstring>
 #include <utility>
 
+#include "common/osal/clock_time.h"
 #include "common/osal/zud_log.h"
 #include "media/component/manager/module_manager.h"
 #include "media/modules/consumer/raw_dump.h"
@@ -146,6 +147,7 @@ int32_t CModuleHALAudioConsumer::OutputBuffer() {
   const bool found = ZudCheck(hal != nullptr, "CHECK (hal no NULL) failed!");
   const int32_t result = found ? hal->OutputBuffer(mCurBuffer) : ME_FAILED;
   mCurBuffer.SetMarker(true);
+  mLastOutputMs = SteadyMs();
   const AVFrame* frame = mCurBuffer.GetContent<AVFrame>();
   if (mpDumpWriter && frame && result != ME_MORE) WriteSamples(*mpDumpWriter, *frame);
   return result;
@@ -191,7 +193,9 @@ void CModuleHALAudioConsumer::DrainProcessor(IOutputHAL& hal) {
   rest.SetContent(frame);
   rest.pts = AV_NOPTS_VALUE;
   processor->ProcessAudio(rest);
-  if (frame->nb_samples == 0) return;
+  // Sound that ends seconds before the film does is over by now: its rest would be heard as a tick.
+  const bool silent = SteadyMs() - mLastOutputMs > hal.GetLatency();
+  if (silent || frame->nb_samples == 0) return;
   rest.SetMarker(true);  // processed already
   for (int tries = 0; tries < kDrainTries && hal.OutputBuffer(rest) == ME_MORE;) ++tries;
 }

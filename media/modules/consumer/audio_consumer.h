@@ -27,7 +27,7 @@ class CModuleHALAudioConsumer : public CHALConsumer {
   std::optional<int64_t> PresentedTime(int64_t next) override;
   int32_t ProcessCurrentBuffer() override;
   int32_t OutputBuffer();
-  // Plays the sound that the processing components still hold.
+  // Plays the sound that the processing components still hold, while it can follow the rest.
   void DrainProcessor(IOutputHAL& hal);
 
   void NotifyPlaylistMarks();
@@ -41,7 +41,8 @@ class CModuleHALAudioConsumer : public CHALConsumer {
   void DoReset() override;
 
   bool mbRequestFailed = false;
-  int64_t mDeltaPTS = 0;  // of the first record since the last reset
+  int64_t mDeltaPTS = 0;      // of the first record since the last reset
+  int64_t mLastOutputMs = 0;  // when the device was last given sound
   int32_t mLastSliceBegin = -1;
   int32_t mLastSliceEnd = -1;
 };

@@ -38,9 +38,9 @@ class Consumers : public testing::Test {
   void FeedPicture(int64_t pts) {
     stage.Feed(PictureBuffer(pts, OutputStage::kWidth, OutputStage::kHeight));
   }
-  void FeedSound(int chunks) {
+  void FeedSound(int chunks, bool ends = true) {
     for (int i = 0; i < chunks; ++i) stage.Feed(ToneBuffer({}, i * kSamples, kSamples));
-    stage.Feed(EndOfStream(MEDIA_AUDIO));
+    if (ends) stage.Feed(EndOfStream(MEDIA_AUDIO));
   }
   bool Reported(int32_t code, size_t times = 1) {
     return waitUntil([&] { return stage.Messages(code).size() >= times; });
@@ -60,14 +60,19 @@ class Consumers : public testing::Test {
     for (const auto& picture : stage.Pictures()) times.push_back(picture.timeMs);
     return times;
   }
-  // The left channel of all that was played, without silence.
-  std::vector<int16_t> Heard() {
+  // The left channel of all that was played.
+  std::vector<int16_t> Played() {
     stage.Stop();
     sound->Finish();
     const std::string wave = ReadWholeFile(home / "sound.wav").value_or("");
     std::vector<int16_t> left;
     for (size_t at = 44; at + 4 <= wave.size(); at += 4)
       std::memcpy(&left.emplace_back(), &wave[at], sizeof(int16_t));
+    return left;
+  }
+  // The same without silence.
+  std::vector<int16_t> Heard() {
+    std::vector<int16_t> left = Played();
     std::erase(left, 0);
     return left;
   }
@@ -307,14 +312,33 @@ TEST_F(Consumers, EndWhenForcedWhileTheyWait) {
   EXPECT_TRUE(stage.Messages(MSG_PLAYBACK_EOS).empty());
 }
 
-class ConsumersAtSpeed : public Consumers, public testing::WithParamInterface<double> {};
+class ConsumersAtSpeed : public Consumers, public testing::WithParamInterface<double> {
+ protected:
+  ConsumersAtSpeed() {
+    RegisterAudioSpeedComponent();
+    auto* components = CManagerComponent::Create(config.get()).release();
+    Query<IConfigManager>(config.get())->SetComponentManager(components);
+    components->ConfigureAudioComponents();
+    components->SetAudioSpeed(1, GetParam());
+  }
+};
+
+// What the speed's filter still holds would be a tick in the silence.
+TEST_P(ConsumersAtSpeed, StaySilentWhenTheFilmEndsLongAfterItsSound) {
+  AddAudio();
+  FeedSound(20, false);
+  Begin();
+  std::this_thread::sleep_for(std::chrono::seconds(2));  // twice the sound's length at half speed
+  stage.Feed(EndOfStream(MEDIA_AUDIO));
+  ASSERT_TRUE(Reported(MSG_PLAYBACK_EOS));
+
+  const std::vector<int16_t> played = Played();
+  const auto first = std::ranges::find_if(played, [](int16_t sample) { return sample != 0; });
+  const auto silence = std::search_n(first, played.end(), Tone().rate / 10, 0);
+  EXPECT_EQ(std::count(silence, played.end(), 0), played.end() - silence);
+}
 
 TEST_P(ConsumersAtSpeed, PlayForTheRightTimeAtTheSamePitch) {
-  RegisterAudioSpeedComponent();
-  auto* components = CManagerComponent::Create(config.get()).release();
-  Query<IConfigManager>(config.get())->SetComponentManager(components);
-  components->ConfigureAudioComponents();
-  components->SetAudioSpeed(1, GetParam());
   const sp<IModule> audio = AddAudio();
   const int chunks = 70 * GetParam();
   FeedSound(chunks);
