@@ -23,6 +23,14 @@ constexpr int32_t kHighestRefusedRate = 10000;
 constexpr auto kWaitForRoom = 15ms;
 constexpr auto kStarvationStep = 5ms;
 constexpr int kStarvationSteps = 5;
+// Somewhat beyond the speeds of a film, since time stamps are rounded.
+constexpr double kSlowest = 0.4;
+constexpr double kFastest = 2.5;
+
+// How much of the film these frames are at that speed.
+int64_t TicksOf(int64_t frames, double speed, int32_t rate) {
+  return std::llround(frames * speed * kTicksPerSecond / rate);
+}
 
 int FrameBytes(const AVFrame& frame) {
   return av_samples_get_buffer_size(nullptr, frame.ch_layout.nb_channels, frame.nb_samples,
@@ -111,7 +119,7 @@ void CiOSAudioQueueOutHAL::DropChunks() {
     mWaitingBytes -= node->size;
     mFreeNodes.put(node);
   }
-  mLastChunk.reset();
+  mLatestChunks.clear();
 }
 
 int32_t CiOSAudioQueueOutHAL::OutputBuffer(CGBuffer& buffer) {
@@ -143,7 +151,8 @@ int32_t CiOSAudioQueueOutHAL::OutputBuffer(CGBuffer& buffer) {
   const auto chunk = MakeChunk(*frame);
   if (!chunk) return ME_FAILED;
   if (chunk->empty()) return ME_OK;
-  mLastChunk = {buffer.pts, std::ssize(*chunk) / int64_t{kStereoFrameBytes}};
+  mLatestChunks.push_front({buffer.pts, std::ssize(*chunk) / int64_t{kStereoFrameBytes}});
+  if (mLatestChunks.size() > 2 * kSlots) mLatestChunks.pop_back();
   return mUsedSlots < kSlots ? EnqueueDirectly(*chunk, frame->nb_samples)
                              : LeaveForCallback(*chunk, frame->nb_samples);
 }
@@ -296,11 +305,26 @@ int64_t CiOSAudioQueueOutHAL::GetLatency() {
 
 std::optional<int64_t> CiOSAudioQueueOutHAL::GetHeardTime(double speed, int64_t next) {
   const std::scoped_lock lock(mLock);
-  const Chunk last = mLastChunk.value_or(Chunk{next, 0});
-  if (last.pts == AV_NOPTS_VALUE) return std::nullopt;
+  Chunk later = mLatestChunks.empty() ? Chunk{next, 0} : mLatestChunks.front();
+  if (later.pts == AV_NOPTS_VALUE) return std::nullopt;
   const int64_t enqueued = mQueue ? AudioQueueGetFramesAhead(mQueue.get()) : 0;
-  const int64_t beforeLast = enqueued + mWaitingBytes / int64_t{kStereoFrameBytes} - last.frames;
-  return av_sat_sub64(last.pts, std::llround(beforeLast * speed * kTicksPerSecond / mQueueRate));
+  int64_t ahead = enqueued + mWaitingBytes / int64_t{kStereoFrameBytes} - later.frames;
+  int64_t heard = later.pts;
+  // Sound that was made before the speed has changed still plays at the speed before.
+  for (size_t i = 1; i < mLatestChunks.size() && ahead >= mLatestChunks[i].frames; ++i) {
+    const Chunk& chunk = mLatestChunks[i];
+    heard = av_sat_sub64(heard, chunk.Ticks(later, speed, mQueueRate));
+    ahead -= chunk.frames;
+    later = chunk;
+  }
+  return av_sat_sub64(heard, TicksOf(ahead, speed, mQueueRate));
+}
+
+int64_t CiOSAudioQueueOutHAL::Chunk::Ticks(const Chunk& next, double speed, int32_t rate) const {
+  const int64_t stamped = av_sat_sub64(next.pts, pts);
+  const bool credible =
+      stamped > TicksOf(frames, kSlowest, rate) && stamped < TicksOf(frames, kFastest, rate);
+  return credible ? stamped : TicksOf(frames, speed, rate);
 }
 
 int32_t CiOSAudioQueueOutHAL::GetHalParam(HalParamKind kind, HalParam* param) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <optional>
 #include <span>
 
@@ -55,6 +56,9 @@ class CiOSAudioQueueOutHAL : public CHAL, public IAudioOutputHAL {
   struct Chunk {
     int64_t pts;
     int64_t frames;
+
+    // Of the film, by where the next chunk begins. Around a jump of the time stamps `speed` tells.
+    int64_t Ticks(const Chunk& next, double speed, int32_t rate) const;
   };
 
   // Under the lock.
@@ -87,7 +91,7 @@ class CiOSAudioQueueOutHAL : public CHAL, public IAudioOutputHAL {
   std::optional<Format> mFormat;
   std::unique_ptr<StereoConverter> mpConverter;  // null while frames fit as they are
   int32_t mMsPerFrame = 0;
-  std::optional<Chunk> mLastChunk;
+  std::deque<Chunk> mLatestChunks;  // as many as can be on their way, the last one first
   std::vector<uint8_t> mSilence;
 
   // Guards the level, and each change of mQueue: the viewer's thread must not wait for the device.

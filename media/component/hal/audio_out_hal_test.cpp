@@ -174,6 +174,20 @@ TEST_F(AudioOut, TellsWhatIsHeardByAllThatLiesBeforeTheLastChunk) {
   EXPECT_EQ(hal->GetHeardTime(1, 0), kLastPts - 5 * kChunkTicks);
 }
 
+// Or the pictures would stop for a moment, and then jump.
+TEST_F(AudioOut, CountsWhatWaitsByTheSpeedAtWhichItWasMade) {
+  constexpr int64_t kChunkTicks = kSamplesPerFrame * kTicksPerSecond / 48000;
+  Open();
+  hal->Pause();
+  int64_t pts = 900000;
+  for (const int speed : {1, 1, 1, 1, 2, 2}) {
+    CGBuffer chunk = Chunk({}, 0);
+    chunk.pts = std::exchange(pts, pts + speed * kChunkTicks);
+    ASSERT_EQ(hal->OutputBuffer(chunk), ME_OK);
+  }
+  EXPECT_EQ(hal->GetHeardTime(2, 0), 900000);
+}
+
 TEST_F(AudioOut, PassesABufferThroughTheComponentsOnceThoughItIsOfferedTwice) {
   struct Counter : CObject, IAudioProcessor {
     int32_t ProcessAudio(CGBuffer&) override { return ++buffers, ME_OK; }
