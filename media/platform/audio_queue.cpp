@@ -23,6 +23,7 @@ using Clock = std::chrono::steady_clock;
 constexpr int32_t kMaxSampleRate = 768000;
 constexpr size_t kMaxBufferBytes = 64 << 20;
 constexpr int64_t kMicrosecondsPerSecond = 1000000;
+constexpr std::chrono::seconds kCardInterval{2};
 
 struct Destination {
   bool useCard = true;
@@ -54,8 +55,7 @@ class AudioQueue {
  public:
   AudioQueue(int32_t sampleRate, AudioQueueCallback callback, void* user, Destination destination)
       : mSampleRate(sampleRate), mCallback(callback), mUser(user), mListener(destination.listener) {
-    if (destination.useCard)
-      mCard = SoundCard::Open(sampleRate, [this](std::span<int16_t> out) { FeedCard(out); });
+    if (destination.useCard) mCard = OpenCard();
     mWorker = std::thread([this] { Work(); });
   }
   ~AudioQueue() { Stop(); }
@@ -95,6 +95,7 @@ class AudioQueue {
       if (running && !mbRunning) RestartClock();
       mbRunning = running;
     }
+    const std::scoped_lock card(mCardLock);
     if (mCard) mCard->SetPaused(!running);
     return kAudioQueueOk;
   }
@@ -120,6 +121,37 @@ class AudioQueue {
   float GetVolume() const { return mVolume; }
 
  private:
+  std::unique_ptr<SoundCard> OpenCard() {
+    return SoundCard::Open(mSampleRate, [this](std::span<int16_t> out) { FeedCard(out); });
+  }
+
+  bool NeedsAnotherCard() {
+    if (mCard && mCard->IsLost()) mbCardLost = true;
+    return mbCardLost && Clock::now() >= mNextCard;
+  }
+
+  // The clock plays until another card opens. Cards open and close without the lock that feeds
+  // them.
+  void ReplaceCard(std::unique_lock<std::mutex>& lock) {
+    lock.unlock();
+    {
+      const std::scoped_lock card(mCardLock);
+      PutCard(nullptr);
+      PutCard(OpenCard());
+      if (mCard) mCard->SetPaused(!mbRunning);
+    }
+    lock.lock();
+    mbCardLost = !mCard;
+    mNextCard = Clock::now() + kCardInterval;
+  }
+
+  void PutCard(std::unique_ptr<SoundCard> card) {
+    const std::scoped_lock lock(mLock);
+    PlayByClock();
+    mCard.swap(card);
+    RestartClock();
+  }
+
   void FeedCard(std::span<int16_t> out) {
     const std::scoped_lock lock(mLock);
     std::ranges::fill(out.subspan(Take(out)), 0);
@@ -181,7 +213,9 @@ class AudioQueue {
     std::unique_lock lock(mLock);
     while (!mbStopped) {
       PlayByClock();
-      if (!mUsedUp.empty()) {
+      if (NeedsAnotherCard()) {
+        ReplaceCard(lock);
+      } else if (!mUsedUp.empty()) {
         HandBack(lock);
       } else if (PlaysByClock()) {
         mChanged.wait_until(lock, EndOfBuffer());
@@ -206,13 +240,16 @@ class AudioQueue {
   const AudioQueueCallback mCallback;
   void* const mUser;
   const SoundListener mListener;
-  std::unique_ptr<SoundCard> mCard;  // null: the clock plays
+  std::mutex mCardLock;              // held while the card is paused or replaced; before mLock
+  std::unique_ptr<SoundCard> mCard;  // null: the clock plays. Changed with both locks held
+  bool mbCardLost = false;           // this and the next: the worker's
+  Clock::time_point mNextCard{};
   std::atomic<float> mVolume{1};
   std::thread mWorker;
 
   std::mutex mLock;  // guards the rest
   std::condition_variable mChanged;
-  bool mbRunning = false;
+  std::atomic<bool> mbRunning{false};
   bool mbStopped = false;
   std::list<AudioQueueBuffer> mBuffers;
   std::deque<AudioQueueBuffer*> mPlayList;

@@ -1,7 +1,8 @@
 #pragma once
 
 // Plays buffers of 16-bit stereo in the order in which they were enqueued, and hands each back when
-// it is used up. Without a sound card they are used up at the same pace, by the steady clock.
+// it is used up. Without a sound card they are used up at the same pace, by the steady clock. In
+// place of a card that is lost while it plays, the next one that opens is taken.
 // Any thread may call, but only one at a time starts, pauses and stops a queue, and never from its
 // callback.
 

@@ -23,6 +23,7 @@ struct SdlLibrary {
   decltype(&SDL_SetHint) setHint = library["SDL_SetHint"];
   decltype(&SDL_InitSubSystem) initSubSystem = library["SDL_InitSubSystem"];
   decltype(&SDL_OpenAudioDevice) openAudioDevice = library["SDL_OpenAudioDevice"];
+  decltype(&SDL_GetAudioDeviceStatus) getDeviceStatus = library["SDL_GetAudioDeviceStatus"];
   decltype(&SDL_GetError) getError = library["SDL_GetError"];
   decltype(&SDL_CloseAudioDevice) closeAudioDevice = library["SDL_CloseAudioDevice"];
   decltype(&SDL_PauseAudioDevice) pauseAudioDevice = library["SDL_PauseAudioDevice"];
@@ -97,3 +98,5 @@ SoundCard::~SoundCard() {
 }
 
 void SoundCard::SetPaused(bool paused) { sdl().pauseAudioDevice(mDevice, paused); }
+
+bool SoundCard::IsLost() const { return sdl().getDeviceStatus(mDevice) == SDL_AUDIO_STOPPED; }

@@ -19,6 +19,8 @@ class SoundCard {
   SoundCard& operator=(const SoundCard&) = delete;
 
   void SetPaused(bool paused);
+  // It was unplugged, or its sound server has gone. What it is given is not heard any more.
+  bool IsLost() const;
 
  private:
   explicit SoundCard(Source source) : mSource(std::move(source)) {}
