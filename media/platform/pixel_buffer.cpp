@@ -68,6 +68,7 @@ bool NeedsNoConversion(const AVFrame& frame) {
 }
 
 bool HasHdColours(const AVFrame& frame) {
+  if (HdrTones::Takes(frame)) return true;
   constexpr uint64_t kColoursAreRgb = AV_PIX_FMT_FLAG_RGB | AV_PIX_FMT_FLAG_PAL;
   const auto* const format = av_pix_fmt_desc_get(static_cast<AVPixelFormat>(frame.format));
   if (format && (format->flags & kColoursAreRgb)) return false;  // the scaler gives them BT.601's
@@ -111,6 +112,10 @@ bool PixelBufferFiller::Fill(PixelBuffer& buffer, const AVFrame& frame) {
 }
 
 bool PixelBufferFiller::Convert(PixelBuffer& buffer, const AVFrame& frame) {
+  if (HdrTones::Takes(frame)) {
+    mHdrTones.Fill(buffer, frame);
+    return true;
+  }
   if (!sws_isSupportedInput(static_cast<AVPixelFormat>(frame.format))) return false;
   // sws_getCachedContext would make the tables anew for each picture of the full range.
   const bool fullRange = IsMarkedFullRange(frame);

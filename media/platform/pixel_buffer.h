@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <memory>
 
+#include "media/platform/hdr_tones.h"
+
 struct AVFrame;
 struct SwsContext;
 
@@ -78,6 +80,7 @@ class PixelBufferFiller {
 
   bool Convert(PixelBuffer& buffer, const AVFrame& frame);
 
+  HdrTones mHdrTones;
   std::unique_ptr<SwsContext, FreeScaler> mScaler;
   std::array<int, 4> mInput{};  // what it takes: format, width, height, and if in full range
 };

@@ -236,8 +236,12 @@ void CSDLVideoOutHAL::SavePicture(const CGBuffer& picture, const Renderer& rende
   const CThread::NoExit whole;
   const AVFrame& decoded = *picture.GetContent<AVFrame>();
   const sp<AVFrame> frame = NewFrame();
+  const sp<PixelBuffer> toned =
+      HdrTones::Takes(decoded) ? PixelBuffer::Create(decoded.width, decoded.height) : nullptr;
   if (picture.GetDataType() == ETYPE_BUFFER_DATA_HARDWARE) {
     LendPlanes(*static_cast<const PixelBuffer*>(decoded.opaque), frame.get());
+  } else if (toned && PixelBufferFiller().Fill(*toned, decoded)) {
+    LendPlanes(*toned, frame.get());
   } else {
     av_frame_ref(frame.get(), &decoded);
   }

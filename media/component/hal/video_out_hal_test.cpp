@@ -124,6 +124,40 @@ TEST_F(VideoOut, TellsTheRendererWhichColourMatrixThePictureHas) {
   }
 }
 
+TEST_F(VideoOut, ShowsHighDynamicRangeWithTheBrightnessAndColoursOfAUsualFilm) {
+  const struct {
+    const char* what;
+    AVColorTransferCharacteristic transfer;
+    int film[3], screen[3];  // Y, U and V
+  } cases[] = {
+      {"black", AVCOL_TRC_SMPTE2084, {64, 512, 512}, {16, 128, 128}},
+      {"a white page", AVCOL_TRC_SMPTE2084, {573, 512, 512}, {214, 128, 128}},
+      {"a white page in HLG", AVCOL_TRC_ARIB_STD_B67, {721, 512, 512}, {214, 128, 128}},
+      {"the sun", AVCOL_TRC_SMPTE2084, {940, 512, 512}, {235, 128, 128}},
+      {"a brick", AVCOL_TRC_SMPTE2084, {400, 489, 541}, {109, 116, 153}},
+      {"the sea", AVCOL_TRC_SMPTE2084, {389, 558, 496}, {104, 157, 111}},
+  };
+  Open(64, 36);
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    const sp<AVFrame> frame = BlackFrame(65, 37, AV_PIX_FMT_YUV420P10);
+    frame->color_trc = c.transfer;
+    for (int plane = 0; plane < 3; ++plane) {
+      const int rows = plane == 0 ? 37 : 19;
+      std::fill_n(reinterpret_cast<uint16_t*>(frame->data[plane]),
+                  frame->linesize[plane] / 2 * rows, c.film[plane]);
+    }
+    onFrame = [&](const FrameDescriptor& shown) {
+      EXPECT_TRUE(shown.hdColours);
+      for (int plane = 0; plane < 3; ++plane) {
+        const int last = plane == 0 ? 36 * shown.strides[0] + 64 : 18 * shown.strides[plane] + 32;
+        EXPECT_NEAR(shown.planes[plane][last], c.screen[plane], 8) << plane;
+      }
+    };
+    EXPECT_EQ(Show(frame), ME_OK);
+  }
+}
+
 TEST_F(VideoOut, CopiesNothingForARendererThatReadsPlanes) {
   Open(64, 36, true);
   const sp<AVFrame> frame = BlackFrame(64, 36);
