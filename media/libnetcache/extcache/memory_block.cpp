@@ -1,5 +1,7 @@
 #include "media/libnetcache/extcache/memory_block.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -8,6 +10,18 @@
 #include "media/libnetcache/tools/cache_log.h"
 
 static_assert(std::endian::native == std::endian::little, "words and bytes of the bitmap agree");
+
+namespace {
+// How much memory is taken at once while a block fills. Small pages one by one cost far more time.
+constexpr int32_t kStepPages = 64;
+}  // namespace
+
+uint8_t* MVBlock::mapBytes() {
+  void* bytes = mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  return bytes == MAP_FAILED ? nullptr : static_cast<uint8_t*>(bytes);
+}
+
+void MVBlock::Unmap::operator()(uint8_t* bytes) const { munmap(bytes, kSize); }
 
 std::unique_ptr<MVBlock> MVBlock::create() {
   std::unique_ptr<MVBlock> block(new (std::nothrow) MVBlock);
@@ -39,6 +53,8 @@ void MVBlock::writePage(std::span<const uint8_t> source, int32_t page) {
   const bool valid = source.size() <= MVS_PAGE_SIZE && page >= 0 && page < kPages;
   if (!CacheAssert(valid, __func__)) return;
   const std::span<uint8_t> target = getPageBuffer(page);
+  if (page % kStepPages == 0)
+    madvise(target.data(), kStepPages * MVS_PAGE_SIZE, MADV_POPULATE_WRITE);
   std::fill(std::copy(source.begin(), source.end(), target.begin()), target.end(), 0);
   // Only this thread sets bits, and an atomic "or" would wait for the copy to reach memory.
   std::atomic<uint64_t>& word = mFilled[page / 64];
