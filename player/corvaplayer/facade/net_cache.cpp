@@ -1,6 +1,10 @@
 // The network cache's services, as the facade's owner sees them.
 
+#include <future>
+
+#include "media/configcenter/manager/config_manager_center_interface.h"
 #include "media/libnetcache/api/mvcache.h"
+#include "media/modules/decoder/decoders.h"
 #include "player/corvaplayer/facade/corva_player.h"
 
 namespace {
@@ -16,6 +20,12 @@ mvcache_httpdns_resolver CorvaPlayer::cdnIpCallback() { return cdnIpResolver; }
 
 int32_t CorvaPlayer::initNetCache(const std::string& externalHome, int64_t externalMb,
                                   int64_t memoryMb, const char* preloadHome, int64_t preloadMb) {
+  // The first film should not have to wait for what only the first one needs.
+  static const std::future<void> readiness = std::async(std::launch::async, [] {
+    IConfigManagerCenter::GetConfigManager();
+    setUpProcess();
+    WarmUpDecoders();
+  });
   return mvcache_init(externalHome, externalMb, memoryMb, preloadHome, preloadMb);
 }
 
