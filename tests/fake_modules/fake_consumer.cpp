@@ -143,6 +143,7 @@ class FakeConsumer : public FakeModule<CActiveConsumer> {
         mbResync = true;
         mbFirstSyncDisabled = false;
         mLastMainTime = -1;
+        mpRateControl->Restart();
         break;
       case CMD_BEGIN_PLAYBACK:
         mbFirstSyncDisabled = true;
