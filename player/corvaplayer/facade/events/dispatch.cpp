@@ -75,7 +75,7 @@ void CorvaPlayer::onTraceLog(const char* text) {
   if (!text) return;
   PlayerEvent event{.msg = MEDIA_EVENT_INFO_EXTEND, .type = TYPE_MSG_TRACE};
   event.param.addString(text);
-  mpNotifyHandler->notifyEvent(std::move(event));
+  mpNotifyHandler->notifyLine(std::move(event));
 }
 
 void CorvaPlayer::handleEvent(const PlayerEvent& event) {

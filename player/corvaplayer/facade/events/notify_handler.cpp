@@ -8,6 +8,8 @@
 
 namespace {
 constexpr int32_t kCmdEvent = 100;
+constexpr int32_t kCmdLines = 101;
+constexpr std::chrono::milliseconds kLineRest{100};
 constexpr std::chrono::nanoseconds kStopTimeout = std::chrono::milliseconds(4490);
 
 PlayerLog Log() { return PlayerLog::OfThread(kInterfaceTag); }
@@ -47,12 +49,31 @@ void NotifyHandlerActive::notifyEvent(PlayerEvent event) {
   mpWorkQ->PostCmd(kCmdEvent, std::move(event));
 }
 
+void NotifyHandlerActive::notifyLine(PlayerEvent line) {
+  std::unique_lock lock(mLineLock);
+  mLines.push_back(std::move(line));
+  if (mLines.size() > 1) return;
+  lock.unlock();
+  mpWorkQ->PostCmd(kCmdLines);
+}
+
+void NotifyHandlerActive::HandOnLines() {
+  std::unique_lock lock(mLineLock);
+  const std::vector<PlayerEvent> lines = std::exchange(mLines, {});
+  lock.unlock();
+  for (const PlayerEvent& line : lines) mpPlayer->handleEvent(line);
+}
+
 void NotifyHandlerActive::OnRun() {
   Reply(ME_OK);
-  while (mbRun) {
+  for (bool gathersLines = false; mbRun;) {
     SCmd cmd;
-    GetCmdQueue()->WaitMsg(cmd);
-    ProcessMsg(cmd);
+    const int32_t result =
+        gathersLines ? GetCmdQueue()->WaitMsgRelative(cmd, kLineRest) : GetCmdQueue()->WaitMsg(cmd);
+    gathersLines = result == ME_OK && cmd.code == kCmdLines;
+    if (gathersLines) continue;
+    HandOnLines();
+    if (result == ME_OK) ProcessMsg(cmd);
   }
   Log().verbose("NotifyHandlerActive OnRun exit.");
 }

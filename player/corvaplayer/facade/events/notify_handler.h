@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "media/player_types/player_notify.h"
 #include "media/rezav/base/active_object.h"
 #include "player/corvaplayer/facade/events/player_event.h"
@@ -18,10 +20,16 @@ class NotifyHandlerActive final : public CActiveObject, public IPlayerNotify {
   void notify(int32_t id, int32_t msg, int32_t ext1, int32_t ext2, Parcel* parcel) override;
   // Writes no line that the application sees, so the log's sink may call it.
   void notifyEvent(PlayerEvent event);
+  // For lines of the log, of which there are hundreds a second. They wait a moment for others or
+  // for the next event, since waking the thread costs more than they do.
+  void notifyLine(PlayerEvent line);
 
  private:
   void OnRun() override;
   void ProcessMsg(const SCmd& cmd);
+  void HandOnLines();
 
   CorvaPlayer* const mpPlayer;
+  CMutex mLineLock;
+  std::vector<PlayerEvent> mLines;
 };
