@@ -446,6 +446,8 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
   int chooseSwitchOffset(int wanted);
   bool prepareSwitchTarget(int offset);
   void seekSwitchTarget(int switchId, int offset);
+  bool hasLandedTooEarly();
+  void seekSwitchTargetAccurately(int switchId);
   void dropSwitchTarget();
   void onSwitchPreparedAction(int switchId, int offset);
   void onSwitchCheckEvent();

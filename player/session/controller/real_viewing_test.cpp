@@ -22,12 +22,12 @@ using testing::ElementsAre;
 // Each item has its own height, which tells it from the others on screen.
 class RealSession : public testing::Test {
  protected:
-  std::string url(int height, int seconds) {
+  std::string url(int height, int seconds, const std::string& keyFrames = "-g 25") {
     const std::string path = "/" + std::to_string(++mServed) + ".mp4";
     const auto file = support::mediaFile({.seconds = seconds,
                                           .width = height * 2,
                                           .height = height,
-                                          .more = "-g 25 -movflags +faststart"});
+                                          .more = keyFrames + " -movflags +faststart"});
     server.serve(path, {.file = file});
     return server.url(path);
   }
@@ -129,16 +129,19 @@ TEST_F(RealSession, GoesFromTheFirstSliceIntoTheMovieWithOneStart) {
 }
 
 TEST_F(RealSession, SwitchesQualityWhereTheMovieStands) {
-  const std::string better = playlistHead(30) + entry("", 180, 30);
   ASSERT_TRUE(viewing.play(playlistHead(30) + entry("", 90, 30)) && heard.await(1017));
-  ASSERT_EQ(session.switchDataSource(better.c_str(), {}), 0);
-  ASSERT_TRUE(heard.await(1021));
-  ASSERT_TRUE(waitUntil([&] { return viewing.pictures().back().height == 180; }));
-  ASSERT_THAT(heightsShown(), ElementsAre(90, 180));
-  const auto pictures = viewing.pictures();
-  const auto first = std::ranges::find(pictures, 180, &rig::RealViewing::Picture::height);
-  EXPECT_NEAR(first->timeMs, first[-1].timeMs, 2000);
-  EXPECT_TRUE(heard.await(2000, heard.count(2000) + 1));
+  int height = 90;
+  for (const char* keyFrames : {"-g 25", "-g 250 -sc_threshold 0"}) {
+    SCOPED_TRACE(keyFrames);
+    height *= 2;
+    ASSERT_EQ(session.switchDataSource(url(height, 30, keyFrames).c_str(), {}), 0);
+    ASSERT_TRUE(waitUntil([&] { return viewing.pictures().back().height == height; }));
+    const auto pictures = viewing.pictures();
+    const auto first = std::ranges::find(pictures, height, &rig::RealViewing::Picture::height);
+    EXPECT_NEAR(first->timeMs, first[-1].timeMs, 1500);
+    EXPECT_TRUE(heard.await(2000, heard.count(2000) + 1));
+  }
+  EXPECT_THAT(heightsShown(), ElementsAre(90, 180, 360));
 }
 
 TEST_F(RealSession, PlaysOnWhenTheOtherQualityIsMissingOrNoMedia) {

@@ -59,6 +59,8 @@ struct SwitchMembers {
   int mSwitchTargetOffset = 0;   // ms of the movie at which the players swap
   int mSwitchSeekFeedback = 0;   // where the target's seek really landed
   int mSwitchSeekPosition = -1;  // a seek that the viewer asked for meanwhile
+  bool hasLanded = false;        // there; it may be 0
+  bool seeksAccurately = false;
 };
 
 // The samples of the running minute.

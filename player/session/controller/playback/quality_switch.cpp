@@ -16,6 +16,7 @@ constexpr int kMaxChecks = 181;
 constexpr int64_t kMaxLeadMs = 10'000;
 constexpr int64_t kPreparedLeadMs = 5000;
 constexpr int kSwapEarlyMs = 100;
+constexpr int kMostRepeatedMs = 1000;
 constexpr const char* kFailureText = "isSuccess=0;errorCode=-1";
 
 // These two are part of the player's state, not of the window's.
@@ -192,12 +193,27 @@ void MirvoPlayer::seekSwitchTarget(int switchId, int offset) {
   mSwitch.mSwitchState = kSwitchSeeking;
 }
 
+// A key frame is quick to begin at. But where they lie far apart, the movie may have left the
+// target's behind, and the viewer would see seconds of it again.
+bool MirvoPlayer::hasLandedTooEarly() {
+  return mSwitch.mSwitchState == kSwitchReady && mSwitch.hasLanded && !mSwitch.seeksAccurately &&
+         mSwitchPlayItem.liveType == 0 && mSwitch.mSwitchSeekPosition == -1 &&
+         positionOf(mMovieId).value_or(0) - mSwitch.mSwitchSeekFeedback > kMostRepeatedMs;
+}
+
+void MirvoPlayer::seekSwitchTargetAccurately(int switchId) {
+  mSwitch.seeksAccurately = true;
+  setParameter(KEY_PARAMETER_ACCURATE_SEEK, makeParam(1), switchId);
+  seekSwitchTarget(switchId, Saturated(positionOf(mMovieId).value_or(0) + kMaxLeadMs));
+}
+
 void MirvoPlayer::onSeekFeedbackAction(int switchId, const Para& para) {
   if (switchId != mSwitchPlayItem.playerid) {
     return logInfo("old switchDataSource(%d) has been released %d", switchId,
                    mSwitchPlayItem.playerid);
   }
   mSwitch.mSwitchSeekFeedback = para.ext1;
+  mSwitch.hasLanded = true;
   logInfo("MirvoPlayer::onSeekFeedbackAction switchId %d, position after seek %d", switchId,
           para.ext1);
 }
@@ -220,6 +236,8 @@ void MirvoPlayer::onSwitchCheckAction(int switchId, int timeoutPos) {
   bool failed = false;
   if (viewerSeeks) {
     failed = !seekSwitchTargetForViewer(switchId);
+  } else if (hasLandedTooEarly()) {
+    seekSwitchTargetAccurately(switchId);
   } else if (isSwapDue(switchId, timeoutPos)) {
     if (doSwitchDataSource(mMovieId, switchId) == 0) return resetSwitch(switchId);
     failed = true;
@@ -242,7 +260,7 @@ void MirvoPlayer::onSwitchCheckAction(int switchId, int timeoutPos) {
 int MirvoPlayer::swapPosition() const {
   const int offset = mSwitch.mSwitchTargetOffset;
   const int landed = mSwitch.mSwitchSeekFeedback;
-  if (landed <= 0 || landed - offset > kMaxLeadMs) return offset;
+  if (landed <= 0 || landed - offset > kMaxLeadMs || mSwitch.seeksAccurately) return offset;
   return mLoading.mIsLoading ? std::min(landed, offset) : landed;
 }
 
@@ -342,6 +360,8 @@ int MirvoPlayer::doSwitchDataSource(int oldId, int switchId) {
   }
   sendAudioMute();
   applyRenderConfig(switchId);
+  if (mSwitch.seeksAccurately)
+    setParameter(KEY_PARAMETER_ACCURATE_SEEK, makeParam(int{mSwitchPlayItem.accurateSeek}));
   if (!paused) {
     startPlayer(switchId);
     mState = MIRVOPLAYER_STATE_STARTED;
