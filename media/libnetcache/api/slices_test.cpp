@@ -116,6 +116,8 @@ TEST_F(Slices, AFaultyServerGivesRightBytesOrAnErrorAlsoOnDisk) {
        {{.body = mSlice, .cutAfter = 100'000, .ignoreRange = true, .chunked = true}, good}},
       {"moved", {{.headers = {"Location: lower.ts"}, .status = 302}}},
       {"refused", {cut, errorPage}, mv_error_tag("H503")},
+      {"busy", {cut, errorPage, errorPage, good}},
+      {"late", {{.body = "no", .status = 404}, good}},
       {"changed", {cut, {.body = noise(400'000, 2)}}, MVERR_FILE_IO},
       {"headcut", {{.body = mSlice, .cutHeadAfter = 40}, good}},
       {"login",

@@ -138,6 +138,8 @@ void CMVGeneralLoadController::onDownloadError(const MVSliceRef& unit, const MVM
   } else if (error == MVERR_TOO_MANY_REDIRECTS && !std::exchange(mHttps, true)) {
     mState = kWorking;
     unit->status = MVSliceUnit::kWaiting;
+  } else if (mv_is_passing_answer(error, true) && mayRetry(*unit, error)) {
+    retry(unit, error, message);
   } else {
     failSlice(*unit, error, std::move(detail));
   }

@@ -201,6 +201,7 @@ bool CMVSimpleController::shouldRetry(bool wayLeft) {
     return false;
   }
   if (wayLeft && mv_is_non_download_error(mError)) return true;
+  if (mv_is_passing_answer(mError, mIsHls) && !isHopeless(wayLeft)) return true;
   return mError == MVERR_TOO_MANY_REDIRECTS && !std::exchange(mUseHttps, true);
 }
 

@@ -86,6 +86,12 @@ constexpr std::array kPassingFailures = {
     -56,
 };
 
+// Of servers that are overloaded or restart.
+constexpr std::array kPassingAnswers = {
+    mv_error_tag("H408"), mv_error_tag("H502"), mv_error_tag("H503"),
+    mv_error_tag("H504"), MVERR_HTTP_OTHER_5XX,
+};
+
 // 0 when the sub-code has no tag.
 int32_t ForbiddenTag(int32_t subCode, MVUrlType urlType) {
   const char letter = urlType == MV_URL_SCHEDULER ? 'K' : 'C';
@@ -132,6 +138,11 @@ bool mv_is_fatal_download_error(int32_t error) {
 
 bool mv_is_passing_failure(int32_t error) {
   return std::ranges::count(kPassingFailures, error) > 0;
+}
+
+bool mv_is_passing_answer(int32_t error, bool toSegment) {
+  return std::ranges::count(kPassingAnswers, error) > 0 ||
+         (toSegment && error == mv_error_tag("H404"));
 }
 
 bool mv_is_non_download_error(int32_t error) {

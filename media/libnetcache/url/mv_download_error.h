@@ -12,5 +12,7 @@ int32_t mv_download_result_to_error(int32_t result, int32_t subCode, MVUrlType u
 bool mv_is_fatal_download_error(int32_t error);
 // The way to the server has failed and not its answer, so that the same may soon succeed.
 bool mv_is_passing_failure(int32_t error);
+// The server has answered, but may soon do better. It may also announce a segment before it has it.
+bool mv_is_passing_answer(int32_t error, bool toSegment);
 // False when the file was refused to us; true for all else, also for 0.
 bool mv_is_non_download_error(int32_t error);
