@@ -26,24 +26,32 @@ constexpr size_t kMaxFileSize = 64 << 20;  // a script may bring its fonts along
 
 using Clock = std::chrono::steady_clock;
 
-// The film waits for whoever opens its subtitles, but not for a server that does not answer.
+// The film waits for whoever opens its subtitles: for a slow server, but not for a silent one.
 constexpr std::chrono::seconds kPatience{5};
-thread_local std::optional<Clock::time_point> tDeadline;
+constexpr std::chrono::seconds kLongestWait{15};
 
 class TimeLimit {
  public:
-  TimeLimit() : mbOutermost(!tDeadline) {
-    if (mbOutermost) tDeadline = Clock::now() + kPatience;
+  TimeLimit() : mbOutermost(!tEnd) {
+    if (!mbOutermost) return;
+    tLatestEnd = Clock::now() + kLongestWait;
+    Prolong();
   }
   ~TimeLimit() {
-    if (mbOutermost) tDeadline.reset();
+    if (mbOutermost) tEnd.reset();
   }
 
+  // Whenever something has arrived.
+  static void Prolong() { tEnd = std::min(Clock::now() + kPatience, tLatestEnd); }
+  static bool IsOver() { return tEnd && Clock::now() > *tEnd; }
+
  private:
+  static inline thread_local std::optional<Clock::time_point> tEnd;
+  static inline thread_local Clock::time_point tLatestEnd;
   const bool mbOutermost;
 };
 
-bool MustGiveUp() { return CThread::IsEnding() || (tDeadline && Clock::now() > *tDeadline); }
+bool MustGiveUp() { return CThread::IsEnding() || TimeLimit::IsOver(); }
 
 int InterruptLive(void* opaque) {
   const auto* env = static_cast<IConfigEnvContext*>(opaque);
@@ -77,6 +85,15 @@ class TextContext : public streams::URLContext {
   size_t mAt = 0;
 };
 
+int ReadWhole(streams::ByteStream& source, std::string* file) {
+  while (file->size() <= kMaxFileSize) {
+    const int error = source.ReadAll(file, file->size());  // the next block
+    if (error != AVERROR_INVALIDDATA) return error == AVERROR_EOF ? 0 : error;
+    TimeLimit::Prolong();
+  }
+  return AVERROR_INVALIDDATA;
+}
+
 // Reads a text whole, and puts what FFmpeg can read in its place. Other files stay as they are.
 int OpenReadable(const streams::OpenRequest& request, std::unique_ptr<streams::ByteStream>* bytes) {
   if (const int error = streams::OpenByteStream(request, bytes)) return error;
@@ -86,8 +103,7 @@ int OpenReadable(const streams::OpenRequest& request, std::unique_ptr<streams::B
   if (!BeginsSubtitleText({reinterpret_cast<const char*>(head.data()), head.size()})) return 0;
 
   std::string file;
-  if (const int error = source.ReadAll(&file, kMaxFileSize); error != 0 && error != AVERROR_EOF)
-    return error;
+  if (const int error = ReadWhole(source, &file)) return error;
   *bytes = streams::ByteStream::Create(
       std::make_unique<TextContext>(ReadableSubtitleText(file), source.origin()));
   return *bytes ? 0 : AVERROR(ENOMEM);

@@ -224,6 +224,15 @@ TEST_F(Subtitles, AreGivenUpWhenTheirServerDoesNotAnswer) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(12));
 }
 
+TEST_F(Subtitles, AreShownWhenTheirServerIsSlow) {
+  support::HttpServer server;
+  const std::string padded = kSrt + std::string(60'000, '\n');
+  server.serve("/a.srt", {.body = padded, .bytesPerSecond = 9000});
+  Play({server.url("/a.srt")});
+  SetClock(100);
+  EXPECT_THAT(AwaitText(1).line, HasSubstr("One"));
+}
+
 TEST_F(Subtitles, AreFetchedFromTheResolvedAddress) {
   support::HttpServer server;
   server.serve("/a.srt", {.body = kSrt});
