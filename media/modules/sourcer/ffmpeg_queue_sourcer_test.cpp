@@ -112,6 +112,24 @@ TEST(FFmpegSourcer, AnAccurateSeekIntoTheGapOfOneTrackLosesNoLaterSound) {
   }
 }
 
+TEST(FFmpegSourcer, SeeksIntoTheSoundBeforeTheFirstPicture) {
+  for (const char* container : {"mp4", "mkv"}) {
+    SCOPED_TRACE(container);
+    SourcerRig rig;
+    rig.source.options.setInt32("source seek mode", 6);  // never in the buffer
+    ASSERT_TRUE(rig.Open(mediaFile({.seconds = 12,
+                                    .width = 160,
+                                    .height = 90,
+                                    .container = container,
+                                    .more = "-vf trim=start=5"})));
+    rig.Run();
+    rig.Seek(1000);
+    const auto taken = rig.TakeAll();
+    EXPECT_NEAR(Ms(taken.at(0).front()), 5000, 100);
+    EXPECT_LE(Ms(taken.at(1).front()), 1000);
+  }
+}
+
 TEST(FFmpegSourcer, SeeksToAKeyFrameAndAccuratelyDropsTheSoundBeforeTheTarget) {
   const struct {
     int32_t mode;

@@ -19,6 +19,7 @@ namespace {
 constexpr std::chrono::milliseconds kRetryPause{1};
 constexpr AVRational kMicroseconds{1, AV_TIME_BASE};
 constexpr int64_t kLongestPacketMs = 3600000;
+constexpr int64_t kLateSetInUs = AV_TIME_BASE / 2;
 constexpr int32_t kReadFailedInfo = 40001;
 constexpr int32_t kSeekFailedInfo = 12010;
 constexpr int32_t kInvalidDataCode = 13000;
@@ -263,6 +264,21 @@ std::optional<int32_t> CHalSourcerFFMpegQueue::ProcessOwnCmd(const SCmd& cmd) {
   return cmd.param.findInt64("position", &position) ? SeekContext(position) : ME_NO_TARGET;
 }
 
+// Where sound plays before the first picture, a seek by the pictures would skip it. An error when
+// the target lies elsewhere, too.
+int CHalSourcerFFMpegQueue::SeekSoundBeforePictures(int64_t target) {
+  const std::vector<int32_t> video = mpOwner->GetEnabledIdentities(MEDIA_VIDEO);
+  const std::vector<int32_t> audio = mpOwner->GetEnabledIdentities(MEDIA_AUDIO);
+  if (video.empty() || audio.empty()) return AVERROR(EINVAL);
+  const AVStream& pictures = *mpSource->streams[video.front()];
+  const AVStream& sound = *mpSource->streams[audio.front()];
+  if (pictures.start_time == AV_NOPTS_VALUE ||
+      av_rescale_q(pictures.start_time, pictures.time_base, kMicroseconds) - target < kLateSetInUs)
+    return AVERROR(EINVAL);
+  return ZudSeekFrame(mpSource, sound.index, av_rescale_q(target, kMicroseconds, sound.time_base),
+                      AVSEEK_FLAG_BACKWARD);
+}
+
 int32_t CHalSourcerFFMpegQueue::SeekContext(int64_t position) {
   if (!ZudAssert(mpSource != nullptr, "mpSource != NULL")) return ME_NOT_EXIST;
   {
@@ -276,9 +292,12 @@ int32_t CHalSourcerFFMpegQueue::SeekContext(int64_t position) {
   int64_t target = av_rescale(position, AV_TIME_BASE, kTicksPerSecond);
   ZudLogPrint(LOG_INFO, mTag, "[accurate]:Source DoSeek, seek_target:%lddruation:%ldms", target,
               mpSource->duration / 1000);
-  const std::vector<int32_t> video = mpOwner->GetEnabledIdentities(MEDIA_VIDEO);
-  if (!video.empty()) target = DecodableSeekTime(mpSource, video.front(), target);
-  const int result = SeekAnyhow(mpSource, target, mTag);
+  int result = SeekSoundBeforePictures(target);
+  if (result < 0 && result != AVERROR_EXIT) {
+    const std::vector<int32_t> video = mpOwner->GetEnabledIdentities(MEDIA_VIDEO);
+    if (!video.empty()) target = DecodableSeekTime(mpSource, video.front(), target);
+    result = SeekAnyhow(mpSource, target, mTag);
+  }
   mSliceIndex = SliceIndex(mpSource);
   if (result >= 0) return ME_OK;
   if (result == AVERROR_EXIT || mpEnv->GetSourceInterrupt()) {

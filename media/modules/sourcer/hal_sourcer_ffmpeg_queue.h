@@ -33,6 +33,7 @@ class CHalSourcerFFMpegQueue : public CHalSourcerQueue {
   int32_t OnReadFailure(int32_t result);
   int32_t HiddenError(int32_t result) const;
   int32_t EndStream(int32_t result);
+  int SeekSoundBeforePictures(int64_t target);
   int32_t SeekContext(int64_t position);
   // Both with the lock held.
   bool RefuseSeek(const char* operation);
