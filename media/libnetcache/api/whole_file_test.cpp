@@ -59,6 +59,19 @@ TEST_F(WholeFile, IsReadAtRandomAndAfterARestartFromDiskAlone) {
   EXPECT_EQ(reader.heard->infos(MV_INFO_PRELOAD_RESULT).at(0).int32Or("result", 0), 1);
 }
 
+TEST_F(WholeFile, IsKeptOnDiskWhenItsLastBlockWasReadBackwards) {
+  const std::string url = serve("/film", {.body = mFilm + mFilm.substr(0, kMiB / 2)});
+  {
+    Reader reader(url);
+    for (const size_t offset : {400, 200, 0}) reader.readAt(2 * kMiB + offset * 1024, kMiB);
+  }
+  restart();
+  const size_t requests = mServer.requests().size();
+  Reader reader(url);
+  EXPECT_EQ(reader.readAt(2 * kMiB, 100), mFilm.substr(2 * kMiB, 100));
+  EXPECT_EQ(mServer.requests().size(), requests);
+}
+
 TEST_F(WholeFile, IsReadToItsEndWhateverItsSize) {
   for (const size_t size : {1, 1024, kMiB - 1, kMiB, 8 * kMiB, 8 * kMiB + 1}) {
     const std::string film = noise(size);

@@ -180,6 +180,7 @@ class CMVSimpleController final : public MVWorkerController {
   void onHeadersEnd();
   int32_t writeData(const MVTransferInfo& info, std::span<const uint8_t> data) override;
   bool fitsFile(int64_t offset, int32_t size) const;
+  bool isWhole(const MVBlock& block, int32_t written) const;
   MVBlock* blockToWrite(int32_t bid);
   void saveBlock(MVBlockRef block);
   MVMessageRef transferMessage(int32_t code) const;

@@ -198,17 +198,26 @@ int32_t CMVSimpleController::writeData(const MVTransferInfo&, std::span<const ui
 
   // A server that ignores the range goes on into pages that a reader may be reading.
   const int32_t page = PageOf(offset);
-  if (offset < mTransfer.range.end || block->findEmptyPage(page) == page)
-    block->writePage(data, page);
+  const bool isNew = offset < mTransfer.range.end || block->findEmptyPage(page) == page;
+  if (isNew) block->writePage(data, page);
   mWriteoff.store(offset + size, std::memory_order_release);
   mCacheQueue.onWritten(offset + size);
 
   const bool isLastPage = page == MVBlock::kPages - 1 || offset + size >= mFileSize;
-  if (!isLastPage || block->findEmptyPage(0) <= page || mIsHls) return 0;
-  kSimpleLog.log(LOG_INFO, "save block to storage, bid(%d)", block->id);
-  saveBlock(mTransfer.block);
+  if (!(isNew || isLastPage) || !isWhole(*block, page) || mIsHls) return 0;
+  if (isNew) {
+    kSimpleLog.log(LOG_INFO, "save block to storage, bid(%d)", block->id);
+    saveBlock(mTransfer.block);
+  }
   postFact(MV_LOAD_APPEND_DATA, "append_data_remove_pause", 0);
   return 0;
+}
+
+// Also when the hole that was filled last is not at its end.
+bool CMVSimpleController::isWhole(const MVBlock& block, int32_t written) const {
+  const int64_t size = std::min<int64_t>(MVBlock::kSize, mFileSize - OffsetOf(block.id));
+  const int32_t lastPage = PageOf(size - 1);
+  return block.findEmptyPage(written) > lastPage && block.findEmptyPage(0) > lastPage;
 }
 
 // Only the file's last page may be short.
