@@ -138,7 +138,7 @@ TEST(PlayInfo, HostsTakeTurnsUntilOneAnswersOrFourFailInARow) {
   daemon.settings().play_info_hosts({dead});
   const task_ptr task = daemon.add("mvseg://clip");
   EXPECT_EQ(daemon.finish(task), DL_DOWNLOAD_FAILED);
-  EXPECT_EQ(task->error_code(), 2003);
+  EXPECT_THAT(daemon.log.with(R"({"err")"), ElementsAre(HasSubstr(R"("eclo":2003)")));
   EXPECT_THAT(daemon.host.reports.with("error_type=0201"), SizeIs(4));
 
   daemon.settings().play_info_hosts({dead, daemon.server.url("/broken"), daemon.server.url("")});

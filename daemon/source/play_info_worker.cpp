@@ -66,7 +66,9 @@ class source_mv_resource::play_info_worker {
                  mResource.c_str(), error.c_str());
     try_next_host();
     report(ups_outtime_code, result);
-    mTask->count_connection_failure();
+    if (mTask->count_connection_failure()) {
+      mSource->fail_task(kServiceUnreachable, "mv_getplaylist_on_connect failed");
+    }
     finish(OPEN_FAILED);
   }
 

@@ -101,11 +101,11 @@ bool download_context::may_download() const {
   return (now == DL_WAITING || now == DL_DOWNLOADING) && mRunSlot && !mStopped;
 }
 
-void download_context::count_connection_failure() {
+bool download_context::count_connection_failure() {
   std::lock_guard lock(mConnectionLock);
-  if (mConnectionFailures++ < kToleratedConnectionFailures) return;
-  mErrorCode = kServiceUnreachable;
+  if (mConnectionFailures++ < kToleratedConnectionFailures) return false;
   mConnectionFailures = 0;
+  return true;
 }
 
 void download_context::reset_connection_failures() {

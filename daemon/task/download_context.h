@@ -75,8 +75,8 @@ class download_context : public std::enable_shared_from_this<download_context> {
   /// Takes one of the constants of task_codes.h.
   void error_class(const char* code) { mErrorClass = code; }
   bool error_reported() const { return mErrorReported; }
-  /// The fourth failure in a row sets the error code 2003.
-  void count_connection_failure();
+  /// True at the fourth failure in a row, when the task is to fail.
+  [[nodiscard]] bool count_connection_failure();
   void reset_connection_failures();
 
   /// These fill `*node`, which they create when it is null; the caller deletes it.

@@ -166,10 +166,10 @@ TEST_F(DownloadTask, WithoutASlotItWaitsAndHoldsItsSourceOnce) {
 
 TEST_F(DownloadTask, AFailedTaskFreesItsSlotAndCanStartAgain) {
   task->start();
-  for (int i = 0; i < 3; ++i) task->count_connection_failure();
-  EXPECT_EQ(task->error_code(), 0);
-  task->count_connection_failure();
-  EXPECT_EQ(task->error_code(), 2003);
+  for (const bool isLast : {false, false, false, true, false}) {
+    EXPECT_EQ(task->count_connection_failure(), isLast);
+  }
+  task->error_code(kServiceUnreachable);
   tickWith(source::FAILED);
   EXPECT_FALSE(task->has_run_permit());
   EXPECT_EQ(task->pause(), kNotNow);
