@@ -105,15 +105,26 @@ bool has_room_for_copy(const std::string& film) {
          space.available / 2 > xo::utils::filesystem_filesize(film);
 }
 
-// The segments go last: a kill during the copy would else cost the whole download. They go first
-// where the disk needs their room.
+int wrap_film(const std::string& source, const std::string& dest, uint32_t type) {
+  const std::string wrapped = source + ".enc";
+  const partial_file unless_moved(wrapped);
+  output_file output(wrapped);
+  const bool stored = write_encrypt_file_header(output, type) &&
+                      copy_and_close(open_input(source), 0, output) &&
+                      move_file(wrapped, dest) == kMergeDone;
+  return stored ? kMergeDone : kMergeNotStored;
+}
+
+// The segments go after the copy: a kill would else cost the whole download. They go first where
+// the disk needs their room. The media goes last, and by that a film is known to be whole.
 template <class Remove>
 int store(const std::string& tmp, const std::string& dest, bool wrap, uint32_t type,
           Remove remove_segments) {
   const bool keeps_segments = !wrap || has_room_for_copy(tmp);
   if (!keeps_segments) remove_segments();
-  const int result = wrap ? encryptFile(tmp, dest, type) : move_file(tmp, dest);
+  const int result = wrap ? wrap_film(tmp, dest, type) : move_file(tmp, dest);
   if (keeps_segments) remove_segments();
+  if (result == kMergeDone) filesystem_remove(tmp);
   return result;
 }
 
@@ -201,15 +212,9 @@ int fake_merge(const std::vector<std::string>& files, const std::string& tmp,
 }
 
 int encryptFile(const std::string& source, const std::string& dest, uint32_t type) {
-  const std::string wrapped = source + ".enc";
-  const partial_file unless_moved(wrapped);
-  output_file output(wrapped);
-  if (!write_encrypt_file_header(output, type) || !copy_and_close(open_input(source), 0, output) ||
-      move_file(wrapped, dest) != kMergeDone) {
-    return kMergeNotStored;
-  }
-  filesystem_remove(source);
-  return kMergeDone;
+  const int result = wrap_film(source, dest, type);
+  if (result == kMergeDone) filesystem_remove(source);
+  return result;
 }
 
 }  // namespace mxget

@@ -72,8 +72,10 @@ std::string final_store_path(const std::string& store_name, const std::string& s
     return suffix.empty() ? name : "VideoCache/" + name + ".qvx";
   };
   const auto taken = [&](const std::string& name) {
-    return (!overwrite && xo::utils::filesystem_exists(path(name))) ||
-           (reserved && reserved(path(name)));
+    const std::string film = path(name);
+    const bool isWhole =
+        xo::utils::filesystem_exists(film) && !xo::utils::filesystem_exists(film + ".tmp");
+    return (!overwrite && isWhole) || (reserved && reserved(film));
   };
   return path(deduce_store_name(shortened(store_name), suffix, overwrite, taken));
 }

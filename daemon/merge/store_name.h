@@ -16,7 +16,8 @@ std::string deduce_store_name(const std::string& store_name, const std::string& 
 
 // "VideoCache/NAME.qvx", or without a suffix just NAME. Takes the name as the task gave it, never
 // an earlier result. A name too long for a file loses the end of its title. Without `overwrite` it
-// gets a number that no finished film has; it never is one that is `reserved`.
+// gets a number that no finished film has; it never is one that is `reserved`. A film whose ".tmp"
+// file is still there isn't finished: the daemon was killed, and its task will make it again.
 std::string final_store_path(const std::string& store_name, const std::string& suffix,
                              bool overwrite, const path_test& reserved = {});
 

@@ -22,6 +22,7 @@ TEST(StoreName, ANewFilmReplacesNoOther) {
       {{"Clip.mp4", "Clip (3).mp4"}, "mp4", false, "VideoCache/Clip (4).qvx"},
       {{"Clip(3).mp4", "Clip.flv", "Other.mp4"}, "mp4", false, "VideoCache/Clip.qvx"},
       {{"VideoCache/Clip.qvx", "VideoCache/Clip (1).qvx"}, "mp4", false, "VideoCache/Clip (2).qvx"},
+      {{"VideoCache/Clip.qvx", "VideoCache/Clip.qvx.tmp"}, "mp4", false, "VideoCache/Clip.qvx"},
       {{"VideoCache/Clip.qvx", "Clip.mp4"}, "mp4", true, "VideoCache/Clip.qvx"},
       {{"CLIP.MP4"}, "mp4", false, "VideoCache/Clip (1).qvx"},
       {{"Clip"}, "", false, "Clip (1)"},

@@ -412,6 +412,14 @@ TEST(MainSource, MergedMediaThatWaitsIsNotLostToAFilmOfTheSameName) {
   EXPECT_THAT(daemon.files_in("VideoCache"), SizeIs(2));
 }
 
+TEST(MainSource, AFilmWhoseTaskWasKilledBeforeItsEndIsMadeAgainInItsPlace) {
+  ClipDaemon daemon;
+  fs::create_directories("VideoCache");
+  for (const char* ending : {"", ".tmp"}) ASSERT_TRUE(WriteWholeFile(kFilm + ending, "earlier"));
+  daemon.expect_success(daemon.add(kUrl));
+  EXPECT_THAT(daemon.files_in("VideoCache"), SizeIs(1));
+}
+
 TEST(MainSource, ASecondTaskForTheSameSegmentsIsRefusedAndLeavesThemAlone) {
   ClipDaemon daemon({kSlow, kWhole});
   const task_ptr first = daemon.add_and_receive_some();

@@ -69,6 +69,8 @@ std::string source_mx_resource_base::choose_destination() {
   const auto reserved = [](const std::string& dest) { return !swap_file_claim::take(dest); };
   const std::string path =
       final_store_path(name, suffix(), overwrite_existing_destfile(), reserved);
+  // What a kill has left there; without its media it would pass for another finished film.
+  if (!overwrite_existing_destfile()) xo::utils::filesystem_remove(path);
   replace_store_name(path);
   return path;
 }
