@@ -208,6 +208,17 @@ TEST_F(Storage, StartTrimsToTheCapacityAndRemovesLeftovers) {
   EXPECT_TRUE(fs::is_empty(mHome + "/mergetemp"));
 }
 
+TEST_F(Storage, AStartRemovesTheDirectoriesOfFilmsThatHaveLeftTheCache) {
+  for (const char* film : {"gone", "kept"}) {
+    ASSERT_TRUE(mStorage.setFileSize(film, kMiB));
+    ASSERT_TRUE(Save(film, 0));
+  }
+  fs::remove(mUsing + "gone/0");
+  Open();
+  EXPECT_FALSE(fs::exists(mUsing + "gone"));
+  EXPECT_EQ(mStorage.getFileSize("kept"), kMiB);
+}
+
 TEST_F(Storage, ACrashOrAnotherLayoutEmptiesTheCache) {
   const std::string crash = mHome + "/.cachecrash";
   const std::function<void()> cases[] = {[&] { Write(crash, ""); },

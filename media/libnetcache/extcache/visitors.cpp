@@ -98,17 +98,24 @@ void init_using_visitor::before_visit_dir(const std::string& path) {
   const auto& parser = m_parser.size_file_parser();
   fszfile_t file = parser.allocate_file(path + "/" + std::string(kSizeFile));
   m_flag = parser.load(file) ? file.get_flag() : 0;
+  m_is_empty = true;
   CacheLog(LOG_INFO, "before_visit_dir: %s , isHLS: %d", path.c_str(), m_flag == 1);
 }
 
 bool init_using_visitor::action_on_file(const std::string& path) {
   if (fs::path(path).filename() == kSizeFile) return true;
+  m_is_empty = false;
   if (m_flag == 1) {
     CacheLog(LOG_INFO, "action_on_file: %s , on ts", path.c_str());
     return init_using_bfile_ts(path);
   }
   CacheLog(LOG_INFO, "action_on_file: %s , on mp4: %d", path.c_str(), m_flag);
   return init_using_bfile_mp4(path);
+}
+
+void init_using_visitor::after_visit_dir(const std::string& path, int32_t depth) {
+  // When the manager ends, not all has been seen.
+  if (depth == 1 && m_is_empty && m_manager.is_running()) recycle_folder(path, depth);
 }
 
 bool init_using_visitor::init_using_bfile_ts(const std::string& path) {

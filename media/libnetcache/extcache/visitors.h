@@ -24,13 +24,14 @@ class visitor_t {
 void visit(const extblock_manager_t& manager, visitor_t& visitor, const std::string& path,
            int32_t depth);
 
-// Counts what earlier runs have stored.
+// Counts what earlier runs have stored. Removes the directories that hold nothing but a size.
 class init_using_visitor : public visitor_t {
  public:
   init_using_visitor(extblock_manager_t& manager, const dir_parser_v2_t& parser)
       : m_manager(manager), m_parser(parser) {}
   void before_visit_dir(const std::string& path) override;
   bool action_on_file(const std::string& path) override;
+  void after_visit_dir(const std::string& path, int32_t depth) override;
 
  private:
   bool init_using_bfile_ts(const std::string& path);
@@ -38,7 +39,8 @@ class init_using_visitor : public visitor_t {
 
   extblock_manager_t& m_manager;
   const dir_parser_v2_t& m_parser;
-  int8_t m_flag = 0;  // of the directory's size file
+  int8_t m_flag = 0;       // of the directory's size file
+  bool m_is_empty = true;  // but for that
 };
 
 // Appends stored blocks to `merged` until it has `size` bytes. Refuses a block with a gap.
