@@ -257,6 +257,7 @@ bool extblock_manager_t::save_buffer(std::span<const uint8_t> data, const std::s
 bool extblock_manager_t::store(const std::string& path, int64_t size,
                                const std::function<bool(blk_parser_v1_t&)>& save) {
   if (path.empty()) return false;
+  m_tasks.wait();  // they may be removing this very directory
   const std::string content = std::filesystem::path(path).parent_path();
   if (!create_directory(content)) {
     return CacheFailed("Error: failed to create directory %s for save block", content.c_str());

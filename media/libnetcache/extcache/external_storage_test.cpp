@@ -246,6 +246,15 @@ TEST_F(Storage, ASizeIsKeptHoweverEarlyItComes) {
   EXPECT_EQ(mStorage.getFileSize("film"), 5);
 }
 
+TEST_F(Storage, ABlockThatFollowsACleaningIsKept) {
+  fs::create_directory(mUsing + "film");
+  for (int i = 0; i < 1000; ++i) Write(mUsing + "film/" + std::to_string(i), "");
+  EXPECT_TRUE(mStorage.cleanFile("film"));
+  EXPECT_TRUE(Save("film", 999));
+  EXPECT_TRUE(mStorage.setFileSize("film", 5));  // once all is cleaned
+  EXPECT_TRUE(mStorage.hasBlock("film", 999));
+}
+
 TEST_F(Storage, MergesWholeFilesOnly) {
   const std::string merged = mHome + "/merged";
   const int64_t size = 2 * kMiB + 1500;
