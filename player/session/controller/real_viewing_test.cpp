@@ -28,7 +28,8 @@ class RealSession : public testing::Test {
                                           .width = height * 2,
                                           .height = height,
                                           .more = keyFrames + " -movflags +faststart"});
-    server.serve(path, {.file = file});
+    // Too slow for a player to have all of a long film before it seeks.
+    server.serve(path, {.file = file, .bytesPerSecond = seconds < 60 ? 0 : file_size(file) / 10});
     return server.url(path);
   }
   std::string entry(const std::string& tag, int height, int seconds) {
@@ -129,12 +130,14 @@ TEST_F(RealSession, GoesFromTheFirstSliceIntoTheMovieWithOneStart) {
 }
 
 TEST_F(RealSession, SwitchesQualityWhereTheMovieStands) {
-  ASSERT_TRUE(viewing.play(playlistHead(30) + entry("", 90, 30)) && heard.await(1017));
+  ASSERT_TRUE(viewing.play(playlistHead(59) + entry("", 90, 59)) && heard.await(1017));
+  session.seekTo(24'000);
+  ASSERT_TRUE(waitUntil([&] { return viewing.pictures().back().timeMs >= 24'000; }));
   int height = 90;
-  for (const char* keyFrames : {"-g 25", "-g 250 -sc_threshold 0"}) {
+  for (const char* keyFrames : {"-g 250 -sc_threshold 0", "-g 25"}) {
     SCOPED_TRACE(keyFrames);
     height *= 2;
-    ASSERT_EQ(session.switchDataSource(url(height, 30, keyFrames).c_str(), {}), 0);
+    ASSERT_EQ(session.switchDataSource(url(height, 60, keyFrames).c_str(), {}), 0);
     ASSERT_TRUE(waitUntil([&] { return viewing.pictures().back().height == height; }));
     const auto pictures = viewing.pictures();
     const auto first = std::ranges::find(pictures, height, &rig::RealViewing::Picture::height);
