@@ -174,6 +174,9 @@ int Log_Manager::open_logfile() {
   const std::scoped_lock lock(m_outputLock);
   if (m_file.is_open()) return 0;
   m_file.open(m_fileName, m_destinations & APPEND ? std::ios::app : std::ios::trunc);
+  std::error_code unknown;
+  const uint64_t size = fs::file_size(m_fileName, unknown);
+  m_written = unknown ? 0 : size;
   if (m_file.is_open()) return 0;
   std::cerr << "open log file error: " << m_fileName << std::endl;
   return -1;
@@ -195,7 +198,6 @@ void Log_Manager::switch_log() {
   close_logfile();
   fs::remove(file(kOldFiles), ignored);
   for (int age = kOldFiles; age > 0; --age) fs::rename(file(age - 1), file(age), ignored);
-  m_written = 0;
   open_logfile();
 }
 

@@ -106,7 +106,7 @@ class Log_Manager : public Module {
   std::recursive_mutex m_outputLock;  // held while writing; guards the rest
   std::string m_fileName;
   std::ofstream m_file;
-  uint64_t m_written = 0;  // bytes since the last switch of files
+  uint64_t m_written = 0;  // the size of the file
   std::string m_memory;
 };
 

@@ -128,9 +128,10 @@ TEST_F(Log, FileThatCannotBeOpenedIsTold) {
 
 TEST_F(Log, FullFileMakesRoomForANewOne) {
   for (const char* old : {".1", ".8", ".9"}) std::ofstream(File(old)) << old;
-  OpenFile(Log_Manager::FILE);
-  const std::string text(1 << 20, 'x');
-  for (int i = 0; i < 100; ++i) m_log.log(LM_INFO, "%s", text.c_str());
+  std::ofstream(File()) << "from an earlier run";
+  fs::resize_file(File(), (100 << 20) - 1);
+  OpenFile(Log_Manager::FILE | Log_Manager::APPEND);
+  m_log.log(LM_INFO, "x");
   m_log.log(LM_INFO, "new");
   EXPECT_EQ(Read(File()), "new");
   EXPECT_EQ(fs::file_size(File(".1")), 100 << 20);
