@@ -71,11 +71,21 @@ class PlayMedia : public Test {
   int Play(Lines arguments) {
     arguments.insert(arguments.begin(), PLAY_MEDIA);
     support::ChildProcess program(arguments, mFolder.path());
+    mProgram = &program;
     const int status = program.wait().value_or(-1);
+    mProgram = nullptr;
     mReports = mErrors = {};
     for (const std::string& line : program.lines())
       (line.starts_with("event ") ? mReports : mErrors).push_back(line);
     return status;
+  }
+
+  // Any thread may ask, while it plays.
+  bool IsBuffering() const {
+    const support::ChildProcess* const program = mProgram;
+    return program && std::ranges::any_of(program->lines(), [](const std::string& line) {
+             return line.starts_with("event ") && line.find(" 701 ") != line.npos;
+           });
   }
 
   void ExpectPlays(const Lines& arguments) {
@@ -140,6 +150,7 @@ class PlayMedia : public Test {
   const support::TempFolder mFolder;
   Lines mReports;
   Lines mErrors;
+  std::atomic<const support::ChildProcess*> mProgram = nullptr;  // while it runs
 };
 
 class PlayMediaFormat : public PlayMedia, public WithParamInterface<MediaOptions> {};
@@ -403,10 +414,10 @@ TEST_F(PlayMedia, WhatCannotBePlayedEndsWithOneLine) {
   }
 }
 
-TEST_F(PlayMedia, AServerBelowTheBitrateMakesItBufferAndThenGoOn) {
-  const std::filesystem::path film = mediaFile({.seconds = 4, .more = "-movflags faststart"});
+TEST_F(PlayMedia, AServerThatFallsBehindMakesItBufferAndThenGoOn) {
+  const std::filesystem::path film = mediaFile({.seconds = 8, .more = "-movflags faststart"});
   support::HttpServer server;
-  server.serve("/film.mp4", {.file = film, .bytesPerSecond = file_size(film) / 8});
+  server.serve("/film.mp4", {.file = film, .mayFinish = [this] { return IsBuffering(); }});
   ExpectPlays({"--frames", "frames", server.url("/film.mp4")});
   const std::vector<int> codes = Codes({701, 702, 2});
   ASSERT_GE(codes.size(), 3u);

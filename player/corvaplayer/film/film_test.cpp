@@ -33,20 +33,22 @@ class FilmTest : public PlayerTest, private FilmWindow {
     mInk[overlay.layer] = std::ssize(overlay.pixels) - std::ranges::count(overlay.pixels, 0);
   }
 
+  std::atomic<bool> mMayGoOn = false;
   support::HttpServer mServer;
   std::atomic<int64_t> mShownMs{-1};
   std::atomic<int64_t> mInk[3]{};  // by layer
 };
 
 TEST_F(FilmTest, APauseMadeWhileBufferingOutlastsTheBuffering) {
-  const std::filesystem::path film = mediaFile({.seconds = 4, .more = "-movflags faststart"});
-  mServer.serve("/film.mp4", {.file = film, .bytesPerSecond = file_size(film) / 8});
+  const std::filesystem::path film = mediaFile({.seconds = 8, .more = "-movflags faststart"});
+  mServer.serve("/film.mp4", {.file = film, .mayFinish = [this] { return mMayGoOn.load(); }});
   const int32_t id = Open({.address = mServer.url("/film.mp4")});
   ASSERT_TRUE(Hears(id, kOnPrepared) && mPlayer->start(id) == PLAYER_OK);
   ASSERT_TRUE(Hears(id, MEDIA_INFO_BUFFERING_START));
   const size_t done = Codes(id, {MEDIA_INFO_BUFFERING_END}).size();
   ASSERT_EQ(mPlayer->pause(id), PLAYER_OK);
   const int64_t shown = mShownMs;
+  mMayGoOn = true;
 
   ASSERT_TRUE(Hears(id, MEDIA_INFO_BUFFERING_END, done + 1));
   EXPECT_FALSE(waitUntil([&] { return mShownMs != shown; }, 500ms));

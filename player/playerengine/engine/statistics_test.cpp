@@ -31,12 +31,10 @@ TEST_F(Statistics, APlayWithAStallAndAPauseHasTrueFigures) {
       QString(ReadWholeFile(made)->c_str()).split('\n').filter(".ts")[4].toStdString();
   const auto folder =
       std::filesystem::path(QUrl(playlist[0]->url).path().toStdString()).parent_path();
-  // From its first request on, however often the cache asks.
-  const auto due = std::make_shared<int64_t>();
-  server.serve(folder / held.filename(), [held, due](const HttpRequest&) {
-    if (*due == 0) *due = SteadyMs() + 9000;
-    return HttpReply{.file = held, .delay = std::max((*due - SteadyMs()) * 1ms, 0ms)};
-  });
+  // So the stall lasts a second, however late it begins.
+  const auto due = std::make_shared<std::atomic<int64_t>>(INT64_MAX);
+  server.serve(folder / held.filename(),
+               {.file = held, .mayFinish = [due] { return SteadyMs() >= *due; }});
   answer({{"film", dataWith({hlsStream(playlist)})}});
 
   QElapsedTimer clock;
@@ -45,6 +43,7 @@ TEST_F(Statistics, APlayWithAStallAndAPauseHasTrueFigures) {
   QString state;
   heard->onReport = [&](const QString& name) {
     if (name.startsWith("PlaybackState")) spent[std::exchange(state, name)] += clock.restart();
+    if (name == kPlaybackStateLoadingNextPlay) *due = SteadyMs() + 1000;
   };
   playOnline();
   ASSERT_TRUE(awaitPosition(0.5));
