@@ -5,10 +5,16 @@
 
 namespace support {
 
+// A sanitizer slows everything down, and its suite's own time limit is as much longer.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr std::chrono::seconds kGenerousLimit(90);
+#else
+constexpr std::chrono::seconds kGenerousLimit(30);
+#endif
+
 // Waits for what another thread or process brings about. False when the limit passes first.
 template <typename Condition>
-[[nodiscard]] bool waitUntil(Condition happened,
-                             std::chrono::milliseconds limit = std::chrono::seconds(30)) {
+[[nodiscard]] bool waitUntil(Condition happened, std::chrono::milliseconds limit = kGenerousLimit) {
   const auto deadline = std::chrono::steady_clock::now() + limit;
   while (!happened()) {
     if (std::chrono::steady_clock::now() > deadline) return false;
