@@ -1,4 +1,4 @@
-// soak_driver MINUTES SEED [ERRAND], on an empty display. bench/soak tells what it does.
+// soak_driver MINUTES SEED [ERRANDS], on an empty display. bench/soak tells what it does.
 
 #include <algorithm>
 #include <cmath>
@@ -90,8 +90,8 @@ bool levelsOff(std::span<const Use> uses, double Use::*figure) {
 
 class Soak {
  public:
-  Soak(Stage& stage, unsigned seed, const std::string& onlyErrand)
-      : mStage(stage), mUser(stage, seed, onlyErrand), mIsCalm(!onlyErrand.empty()) {}
+  Soak(Stage& stage, unsigned seed, const std::string& partOfErrands)
+      : mStage(stage), mUser(stage, seed, partOfErrands), mIsCalm(!partOfErrands.empty()) {}
 
   // Throws when the client crashes or hangs.
   bool run(std::chrono::minutes length) {
@@ -172,7 +172,7 @@ int main(int argc, char** argv) {
   const auto minutes = argc >= 3 ? ParseInteger(argv[1]) : std::nullopt;
   const auto seed = argc >= 3 ? ParseInteger(argv[2]) : std::nullopt;
   if (!minutes || !seed) {
-    std::cerr << "soak_driver MINUTES SEED [ERRAND]\n";
+    std::cerr << "soak_driver MINUTES SEED [ERRANDS]\n";
     return 2;
   }
   std::cout << "seed " << *seed << "; the actions go to " << fs::absolute("soak_actions.log")

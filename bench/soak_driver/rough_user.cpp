@@ -21,26 +21,23 @@ constexpr const char* kVideos[] = {service::samples::kFilm, service::samples::kP
                                    service::samples::kLockedFilm, "sampleSeries9e1", "unknown"};
 
 constexpr char kAddressWindow[] = "打开网址";
-constexpr const char* kOtherWindows[] = {desktop::main_window::kTitle,
-                                         desktop::Stage::kShow,
-                                         desktop::sign_in_window::kTitle,
-                                         desktop::download_window::kTitle,
-                                         "选择",
-                                         kAddressWindow,
-                                         "联系我们"};
 constexpr int kActionsPerErrand = 8;
-constexpr int kMostTries = 20;
+constexpr int kMostTries = 40;
+constexpr int kPatience = 8;  // tries until a step before is taken again, an earlier one each time
 constexpr int kOneInDistracts = 8;
+constexpr int kOneInOpensAnother = 3;  // A film that was downloaded offers less.
 constexpr std::chrono::milliseconds kBeforeAClick{150};  // lets what follows the pointer open
+constexpr std::chrono::milliseconds kUntilItIsFilled{700};
+constexpr std::chrono::seconds kForAWindow{2};
 
 }  // namespace
 
-RoughUser::RoughUser(desktop::Stage& stage, unsigned seed, const std::string& onlyErrand)
-    : mStage(stage), mRandom(seed) {
-  if (onlyErrand.empty()) return;
-  const auto found = std::ranges::find(errands(), onlyErrand, &Errand::name);
-  if (found == errands().end()) throw std::runtime_error("there is no errand " + onlyErrand);
-  mOnlyErrand = &*found;
+RoughUser::RoughUser(desktop::Stage& stage, unsigned seed, const std::string& partOfErrands)
+    : mStage(stage), mRandom(seed), mErrands(errands()), mOnlyErrands(!partOfErrands.empty()) {
+  std::erase_if(mErrands, [&](const Errand& each) {
+    return each.name.find(partOfErrands) == each.name.npos;
+  });
+  if (mErrands.empty()) throw std::runtime_error("there is no errand " + partOfErrands);
 }
 
 std::string RoughUser::act() {
@@ -59,9 +56,8 @@ std::string RoughUser::act() {
   mWindow = chooser.value_or(shown.back());
   const std::string where = "\"" + mScreen.title(mWindow) + "\": ";
   if (chooser) return where + close();
-  if (!mErrand && mOnlyErrand) begin(*mOnlyErrand);
-  if (!mErrand && upTo(kActionsPerErrand) == 0) begin(oneOf(errands()));
-  if (mErrand && (mOnlyErrand || upTo(kOneInDistracts) != 0)) return goOnWithErrand();
+  if (!mErrand && (mOnlyErrands || upTo(kActionsPerErrand) == 0)) begin(oneOf(mErrands));
+  if (mErrand && (mOnlyErrands || upTo(kOneInDistracts) != 0)) return goOnWithErrand();
 
   int draw = upTo(100);
   const auto* chosen = kActions;
@@ -74,21 +70,28 @@ void RoughUser::begin(const Errand& errand) {
   mNextStep = 0;
   mTries = 0;
   ++mRuns[mErrand->name].begun;
-  if (!findWindow(mErrand->steps[0].window)) openAddress();
+  const std::string& window = mErrand->steps[0].window;
+  if (!findWindow(window) || (window == kAnyPlayWindow && upTo(kOneInOpensAnother) == 0)) {
+    openAddress();
+  }
 }
 
-// A step waits for its window by being tried again with the next actions.
+// A step waits for its window by being tried again with the next actions. What should open the
+// window may have come too early, or the window may have been closed since.
 std::string RoughUser::goOnWithErrand() {
   const Errand& errand = *mErrand;
   const std::string name = errand.name + ", step " + to_string(mNextStep + 1);
   const auto found = findWindow(errand.steps[mNextStep].window);
   if (!found) {
-    if (++mTries == kMostTries) mErrand = nullptr;
+    if (++mTries == kMostTries) {
+      mErrand = nullptr;
+    } else if (mTries % kPatience == 0) {
+      mNextStep -= std::min<size_t>(mNextStep, mTries / kPatience);
+    }
     return name + ": the window is missing";
   }
   mWindow = *found;
   takeStep(errand.steps[mNextStep]);
-  mTries = 0;
   if (++mNextStep == errand.steps.size()) {
     ++mRuns[errand.name].finished;
     mErrand = nullptr;
@@ -97,31 +100,39 @@ std::string RoughUser::goOnWithErrand() {
 }
 
 void RoughUser::takeStep(const Step& step) {
-  if (mNextStep == 0) {
-    mScreen.activate(mWindow);
-    if (step.window == desktop::main_window::kTitle) {
-      mScreen.place(mWindow, desktop::main_window::kFrame);
-    } else {
-      mScreen.place(mWindow, desktop::play_window::kFrame);
-    }
-  }
+  if (mNextStep == 0 || mErrand->steps[mNextStep - 1].window != step.window) prepareWindow(step);
   if (step.way == Step::kClose) return mScreen.close(mWindow);
   mScreen.point(mWindow,
                 {step.where.x + upTo(step.where.width), step.where.y + upTo(step.where.height)});
   std::this_thread::sleep_for(kBeforeAClick);
   if (step.way == Step::kClick) mScreen.click();
   if (step.text.empty()) return;
+  mScreen.press("Control_L+a");
   mScreen.type(step.text);
   mScreen.press("Return");
 }
 
+// The places that a step names hold for a window that is filled, in the size in which it opens.
+void RoughUser::prepareWindow(const Step& step) {
+  mScreen.activate(mWindow);
+  const bool isMain = step.window == desktop::main_window::kTitle;
+  if (!isMain && step.window != kAnyPlayWindow) {
+    return std::this_thread::sleep_for(kUntilItIsFilled);
+  }
+  const Area wanted = isMain ? desktop::main_window::kFrame : desktop::play_window::kFrame;
+  mScreen.place(mWindow, wanted);
+  std::ignore = support::waitUntil([&] { return mScreen.frame(mWindow) == wanted; }, kForAWindow);
+}
+
 std::optional<desktop::WindowId> RoughUser::findWindow(const std::string& title) const {
+  if (title == kOpenedWindow) {
+    const auto active = mScreen.active();
+    return active == mScreen.find(desktop::main_window::kTitle) ? std::nullopt : active;
+  }
   if (title != kAnyPlayWindow) return mScreen.find(title);
+  // Those and the main window bring their own title bar.
   const auto plays = [this](desktop::WindowId window) {
-    const std::string shown = mScreen.title(window);
-    return !shown.empty() && std::ranges::none_of(kOtherWindows, [&](const char* other) {
-      return shown.find(other) != shown.npos;
-    });
+    return !mScreen.isFramed(window) && mScreen.title(window) != desktop::main_window::kTitle;
   };
   const auto windows = mScreen.windows();
   const auto found = std::ranges::find_if(windows, plays);
@@ -210,7 +221,7 @@ std::string RoughUser::openAddress() {
     return window && mScreen.active() == window;
   };
   if (!isAsked()) mScreen.press("Control_L+u");
-  if (!support::waitUntil(isAsked, std::chrono::seconds(2))) {
+  if (!support::waitUntil(isAsked, kForAWindow)) {
     return "ask in vain for the address window";
   }
   mScreen.type(address);

@@ -14,8 +14,8 @@ namespace soak {
 // else. It stays out of the file choosers, which reach the machine's files.
 class RoughUser {
  public:
-  // With the name of an errand, that is all it does.
-  RoughUser(desktop::Stage& stage, unsigned seed, const std::string& onlyErrand = {});
+  // With part of the name of errands, they are all it does.
+  RoughUser(desktop::Stage& stage, unsigned seed, const std::string& partOfErrands = {});
 
   // Does one thing, and tells what.
   std::string act();
@@ -38,6 +38,7 @@ class RoughUser {
   void begin(const Errand& errand);
   std::string goOnWithErrand();
   void takeStep(const Step& step);
+  void prepareWindow(const Step& step);
   std::optional<desktop::WindowId> findWindow(const std::string& title) const;
 
   std::string click();
@@ -56,12 +57,13 @@ class RoughUser {
   desktop::Stage& mStage;
   const desktop::Screen& mScreen = mStage.screen();
   std::mt19937 mRandom;
-  const Errand* mOnlyErrand = nullptr;
+  std::vector<Errand> mErrands;
+  const bool mOnlyErrands;
   desktop::WindowId mWindow = 0;
 
   const Errand* mErrand = nullptr;  // the one under way
   size_t mNextStep = 0;
-  int mTries = 0;  // of that step
+  int mTries = 0;  // in vain, since it began
   std::map<std::string, Runs> mRuns;
 };
 

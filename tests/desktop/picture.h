@@ -13,6 +13,7 @@ struct Area {
   int x = 0, y = 0, width = 0, height = 0;
 
   Point centre() const { return {x + width / 2, y + height / 2}; }
+  bool operator==(const Area&) const = default;
 };
 
 struct Colour {

@@ -16,6 +16,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
+constexpr long kRemove = 0;
 constexpr long kFromAPager = 2;  // The window manager obeys those without question.
 
 }  // namespace
@@ -76,6 +77,10 @@ std::optional<WindowId> Screen::active() const {
 }
 
 std::string Screen::title(WindowId window) const { return property(window, "_NET_WM_NAME"); }
+
+bool Screen::isFramed(WindowId window) const {
+  return std::ranges::any_of(property(window, "_NET_FRAME_EXTENTS"), [](char c) { return c != 0; });
+}
 
 Area Screen::frame(WindowId window) const {
   XWindowAttributes attributes{};
@@ -144,6 +149,12 @@ void Screen::close(WindowId window) const {
 }
 
 void Screen::place(WindowId window, Area onScreen) const {
+  // Else the window manager would keep its size.
+  for (const char* state : {"FULLSCREEN", "MAXIMIZED_HORZ", "MAXIMIZED_VERT"}) {
+    const std::string name = std::string("_NET_WM_STATE_") + state;
+    send(root(), window, "_NET_WM_STATE",
+         {kRemove, static_cast<long>(XInternAtom(mDisplay, name.c_str(), False)), 0, kFromAPager});
+  }
   XMoveResizeWindow(mDisplay, window, onScreen.x, onScreen.y, onScreen.width, onScreen.height);
   XSync(mDisplay, False);
 }

@@ -31,6 +31,8 @@ class Screen {
   std::optional<WindowId> find(const std::string& partOfTitle) const;
   std::optional<WindowId> active() const;
   std::string title(WindowId window) const;
+  // By the window manager, with a title bar.
+  bool isFramed(WindowId window) const;
   // On the screen.
   Area frame(WindowId window) const;
   // What a viewer sees there, so also what lies above the window.
