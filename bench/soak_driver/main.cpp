@@ -39,6 +39,14 @@ std::chrono::nanoseconds waitForProcessors(pid_t process) {
   return std::chrono::nanoseconds(waited);
 }
 
+std::string stackOfMainThread(pid_t process) {
+  support::ChildProcess reader({"eu-stack", "-1", "-p", std::to_string(process)}, ".");
+  reader.wait();
+  std::string stack;
+  for (const std::string& line : reader.lines()) stack += "  " + line.substr(0, 160) + '\n';
+  return stack;
+}
+
 void slowService(Stage& stage) {
   for (const char* interface : {"/ups/get.json", "/media/", "/picture/", "/columnbus",
                                 "mirvo.video.info.nuv", "mirvo.show.video.list.nuv"}) {
@@ -139,16 +147,23 @@ class Soak {
     if (shown.empty()) return;
     const pid_t client = mStage.client().pid();
     const auto waitBefore = waitForProcessors(client);
-    const auto took = mStage.screen().ping(shown[0], kHang);
-    if (!took && mStage.screen().frame(shown[0]).width > 0) {
-      throw std::runtime_error("the main thread hangs after " + action);
+    std::chrono::milliseconds took{};
+    std::string stacks;
+    while (true) {
+      const auto start = Clock::now();
+      const bool answered = mStage.screen().ping(shown[0], kLongestStand / 2).has_value();
+      took += duration_cast<std::chrono::milliseconds>(Clock::now() - start);
+      if (answered || mStage.screen().frame(shown[0]).width == 0) break;
+      if (took > kHang) throw std::runtime_error("the main thread hangs after " + action + stacks);
+      stacks += stackOfMainThread(client);
     }
     if (took <= kLongestStand) return;
-    const auto stood =
-        *took - round<std::chrono::milliseconds>(waitForProcessors(client) - waitBefore);
-    if (stood > kLongestStand) ++mStands;
-    std::cout << "the main thread stood for " << stood.count() << " ms, and waited for the "
-              << "machine for " << (*took - stood).count() << " ms, after " << action << std::endl;
+    const auto waited = round<std::chrono::milliseconds>(waitForProcessors(client) - waitBefore);
+    if (took - waited > kLongestStand) ++mStands;
+    std::cout << "the main thread stood for " << (took - waited).count()
+              << " ms, and waited for the machine for " << waited.count() << " ms, after " << action
+              << '\n'
+              << stacks << std::flush;
   }
 
   void checkEnd() {

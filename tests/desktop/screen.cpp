@@ -122,7 +122,7 @@ void Screen::send(WindowId to, WindowId about, const char* type, std::vector<lon
 }
 
 std::optional<std::chrono::milliseconds> Screen::ping(WindowId window,
-                                                      std::chrono::seconds limit) const {
+                                                      std::chrono::milliseconds limit) const {
   const auto question = static_cast<long>(XInternAtom(mDisplay, "_NET_WM_PING", False));
   XSync(mDisplay, True);  // drops late answers
   const auto start = Clock::now();
