@@ -7,6 +7,7 @@
 #include "common/osal/product_folders.h"
 #include "common/osal/whole_file.h"
 #include "sdk/kit/plist.h"
+#include "sdk/kit/serial_queue.h"
 #include "sdk/values/safe_value.h"
 
 namespace {
@@ -23,6 +24,21 @@ QString joined(const QString& folder, const QString& name) {
 bool outcomeOf(bool done, const QFile& file, QString* error) {
   if (!done && error) *error = file.errorString();
   return done;
+}
+
+// Writes in order, so that no caller waits for a busy disk. All is written before the program ends.
+struct Writer {
+  ~Writer() { finish(); }
+  void finish() {
+    queue.sync([] {});
+  }
+
+  kit::SerialQueue queue;
+};
+
+Writer& writer() {
+  static Writer one;
+  return one;
 }
 
 }  // namespace
@@ -45,23 +61,28 @@ QString NUVFileHelper::homeDirectoryAppendingFilename(const QString& name) {
 void NUVFileHelper::saveDataToApplicationSupport(const QByteArray& data, const QString& name,
                                                  bool) {
   const QString path = applicationSupportFileAppendingFilename(name);
-  if (!path.isNull()) std::ignore = WriteWholeFile(path.toStdString(), data.toStdString());
+  if (path.isNull()) return;
+  writer().queue.async(
+      [path, data] { std::ignore = WriteWholeFile(path.toStdString(), data.toStdString()); });
 }
 
 void NUVFileHelper::saveDictionaryToApplicationSupport(const QVariantMap& dictionary,
                                                        const QString& name, bool) {
   const QString path = applicationSupportFileAppendingFilename(name);
-  if (!path.isNull()) kit::writePlist(path, dictionary);
+  if (!path.isNull())
+    writer().queue.async([path, dictionary] { kit::writePlist(path, dictionary); });
 }
 
 std::optional<QByteArray> NUVFileHelper::dataFromApplicationSupportWithFileName(
     const QString& name) {
+  writer().finish();
   const auto data = ReadWholeFile(applicationSupportFileAppendingFilename(name).toStdString());
   return data ? std::optional(QByteArray::fromStdString(*data)) : std::nullopt;
 }
 
 std::optional<QVariantMap> NUVFileHelper::mutableDictionaryFromApplicationSupportWithFileName(
     const QString& name) {
+  writer().finish();
   const QString path = applicationSupportFileAppendingFilename(name);
   const QVariant root = path.isNull() ? QVariant() : kit::readPlist(path);
   return isDictionary(root) ? std::optional(root.toMap()) : std::nullopt;
@@ -93,5 +114,6 @@ QVariant NUVFileHelper::unarchivedObjectFromApplicationSupportWithFileName(const
 }
 
 QVariant NUVFileHelper::unarchivedObjectAtPath(const QString& path) {
+  writer().finish();
   return path.isNull() ? QVariant() : kit::readPlist(path).toMap().value(kArchiveRoot);
 }

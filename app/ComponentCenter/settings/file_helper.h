@@ -7,7 +7,8 @@
 
 // The application's small files. "Application Support" is the product's data folder and "home" its
 // working folder. A name is one component of a path; with any other, as without the folder, nothing
-// is read or written. Writes do not tell their outcome. Any thread may call.
+// is read or written. Writes happen later, in order, and do not tell their outcome; the reads here
+// see them. Any thread may call.
 struct NUVFileHelper {
   // The null text when there is no such folder.
   static QString applicationSupportFile();

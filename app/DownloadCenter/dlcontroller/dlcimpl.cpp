@@ -36,6 +36,7 @@ dlcimpl::~dlcimpl() {
     mRunner->killProcess();
   }
   mRunner->cleanProcessResource();
+  mWriter.sync([] {});  // The next controller reads the file.
 }
 
 void dlcimpl::onExit(int code) { dlc_print("mxget quit with exitcode: %d", code); }

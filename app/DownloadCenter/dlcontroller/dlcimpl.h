@@ -4,6 +4,7 @@
 
 #include "app/DownloadCenter/dlcontroller/dlc_records.h"
 #include "app/DownloadCenter/dlcontroller/dlcprocess.h"
+#include "sdk/kit/serial_queue.h"
 
 struct cJSON;
 
@@ -74,7 +75,8 @@ class dlcimpl final : public IDLController, public dlcprocess::CallBack {
   int32_t max_concurrent_tasks = 3;
   int32_t max_dl_speed = 0;
   dlcrequest mLoadRequest;
-  std::string mSavedText;
+  kit::SerialQueue mWriter;  // so that nobody who saves waits for a busy disk
+  const std::shared_ptr<std::string> mSavedText = std::make_shared<std::string>();  // the writer's
 };
 
 }  // namespace xo::svc::dlcontroller

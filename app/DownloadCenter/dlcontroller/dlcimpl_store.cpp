@@ -71,8 +71,10 @@ void dlcimpl::save() {
   for (const dlctask& task : mPending) writeTask(appendObject(tasks), task);
 
   std::string text;
-  if (npcommon::json_tree_to_string(root.get(), text, true) != 0 || text == mSavedText) return;
-  if (WriteWholeFile(pathOf(kStoreFile), text)) mSavedText = std::move(text);
+  if (npcommon::json_tree_to_string(root.get(), text, true) != 0) return;
+  mWriter.async([path = pathOf(kStoreFile), text = std::move(text), saved = mSavedText] {
+    if (text != *saved && WriteWholeFile(path, text)) *saved = text;
+  });
 }
 
 int dlcimpl::load(const dlcrequest& command) {
@@ -85,6 +87,7 @@ int dlcimpl::load(const dlcrequest& command) {
 }
 
 int dlcimpl::readStore() {
+  mWriter.sync([] {});
   const std::string path = pathOf(kStoreFile);
   if (!utils::filesystem_exists(path)) {
     dlc_print("dlcimpl::load: %s not exist", path.c_str());

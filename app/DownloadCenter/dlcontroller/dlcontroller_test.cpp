@@ -136,8 +136,17 @@ TEST_F(Client, KeepsEachReplayedTaskWithItsOwnFilesWhenOneIsRefused) {
       {"url":"mvseg://b","pi":{"filesize":"3000000000"},"cache":[{"cache":"b.seg"}]}]})"));
   const auto controller = control();
   ASSERT_EQ(controller->request({.kind = dlcrequest::kLoad}), 0);
-  controller->request({.kind = dlcrequest::kSave});  // perhaps while they are still replayed
-  EXPECT_THAT(ReadWholeFile(mHome / "dlc.json").value(), HasSubstr("b.seg"));
+  std::string stored = ReadWholeFile(mHome / "dlc.json").value();
+  const auto save = [&] {
+    controller->request({.kind = dlcrequest::kSave});
+    const std::string before = stored;
+    return support::waitUntil([&] {
+      stored = ReadWholeFile(mHome / "dlc.json").value();
+      return stored != before;
+    });
+  };
+  ASSERT_TRUE(save());  // perhaps while they are still replayed
+  EXPECT_THAT(stored, HasSubstr("b.seg"));
   EXPECT_EQ(controller->request({.kind = dlcrequest::kLoad}), dlcimpl::kNotEmpty);
 
   const std::vector<dlctask> tasks = mReplies.awaited(1).at(0).loaded.tasks;
@@ -151,8 +160,8 @@ TEST_F(Client, KeepsEachReplayedTaskWithItsOwnFilesWhenOneIsRefused) {
   EXPECT_TRUE(exists(mHome / "a.seg"));
   EXPECT_FALSE(exists(mHome / "b.seg"));
   mReplies.awaited(3);
-  controller->request({.kind = dlcrequest::kSave});
-  EXPECT_THAT(ReadWholeFile(mHome / "dlc.json").value(), Not(HasSubstr("mvseg://b")));
+  ASSERT_TRUE(save());
+  EXPECT_THAT(stored, Not(HasSubstr("mvseg://b")));
 }
 
 TEST_F(Client, AnswersALoadThatFindsNothingAndSurvivesOddLines) {
