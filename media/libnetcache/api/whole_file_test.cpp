@@ -64,6 +64,7 @@ TEST_F(WholeFile, IsKeptOnDiskWhenItsLastBlockWasReadBackwards) {
   {
     Reader reader(url);
     for (const size_t offset : {400, 200, 0}) reader.readAt(2 * kMiB + offset * 1024, kMiB);
+    reader.readAt(0, 2 * kMiB);  // which the next reader looks for first
   }
   restart();
   const size_t requests = mServer.requests().size();
