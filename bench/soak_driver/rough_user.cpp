@@ -25,7 +25,7 @@ constexpr int kActionsPerErrand = 8;
 constexpr int kMostTries = 40;
 constexpr int kPatience = 8;  // tries until a step before is taken again, an earlier one each time
 constexpr int kOneInDistracts = 8;
-constexpr int kOneInOpensAnother = 3;  // A film that was downloaded offers less.
+constexpr int kOneInOpensAnother = 3;                    // A film that was downloaded offers less.
 constexpr std::chrono::milliseconds kBeforeAClick{150};  // lets what follows the pointer open
 constexpr std::chrono::milliseconds kUntilItIsFilled{700};
 constexpr std::chrono::seconds kForAWindow{2};

@@ -40,7 +40,8 @@ class Screen {
 
   // How long the window's program takes to get to an event that is sent now. Nothing when the
   // window goes, or after the limit.
-  std::optional<std::chrono::milliseconds> ping(WindowId window, std::chrono::milliseconds limit) const;
+  std::optional<std::chrono::milliseconds> ping(WindowId window,
+                                                std::chrono::milliseconds limit) const;
 
   void activate(WindowId window) const;
   void close(WindowId window) const;
