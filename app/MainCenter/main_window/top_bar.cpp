@@ -18,8 +18,7 @@ constexpr int kSearchWidth = 360;
 constexpr int kSearchRadius = 10;
 constexpr int kButtonSize = 32;
 constexpr int kButtonGap = 12;
-constexpr int kLoginTextWidth =
-    34;  // and of the room for the membership icon, which takes its place
+constexpr int kLoginTextWidth = 34;  // The membership icon takes its place.
 constexpr char kLoginTitle[] = "登录";
 
 void setImages(MyCustomButton* button, const QPixmap& image) {
