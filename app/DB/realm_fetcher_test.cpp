@@ -11,6 +11,7 @@
 #include "app/DB/database.h"
 #include "app/DB/page_records.h"
 #include "app/DB/play_log_item_model.h"
+#include "common/osal/whole_file.h"
 #include "tests/support/temp_folder.h"
 
 namespace {
@@ -111,7 +112,8 @@ TEST_F(Database, KeepsOnePageRecordForAChannel) {
 }
 
 TEST_F(Database, ReplacesADamagedFileButKeepsANewerOne) {
-  NUVFileHelper::saveDataToApplicationSupport(QByteArray(5000, 'x'), "default.realm");
+  const QString path = NUVFileHelper::applicationSupportFileAppendingFilename("default.realm");
+  ASSERT_TRUE(WriteWholeFile(path.toStdString(), std::string(5000, 'x')));
   // A thread has a connection of its own, like another run of the program.
   std::thread([&] {
     fetcher.setup();

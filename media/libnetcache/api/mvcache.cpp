@@ -26,6 +26,12 @@ int32_t Store(const MVMessage& changes) {
   return config ? config->setConfig(changes) : -1;
 }
 
+// The first film should not have to wait until libcurl is ready.
+const std::future<bool>& PrepareTransfers() {
+  static const std::future<bool> done = std::async(std::launch::async, dl_is_initialised);
+  return done;
+}
+
 int32_t StoreText(const char* key, const std::string& text) {
   if (!Ready()) return -1;
   MVMessage changes;
@@ -36,13 +42,15 @@ int32_t StoreText(const char* key, const std::string& text) {
 
 int32_t mvcache_init(const std::string& externalHome, int64_t externalMb, int64_t memoryMb,
                      const char* preloadHome, int64_t preloadMb) {
-  // The first film should not have to wait until libcurl is ready.
-  static const std::future<bool> transfers = std::async(std::launch::async, dl_is_initialised);
+  PrepareTransfers();
   Manager().setMakers(mv_source_makers());
   return Manager().initManager(externalHome, externalMb, memoryMb, preloadHome, preloadMb);
 }
 
-void mvcache_finish() { Manager().finishManager(); }
+void mvcache_finish() {
+  PrepareTransfers().wait();  // A program may exit now, but not in the midst of libcurl's start.
+  Manager().finishManager();
+}
 
 int32_t mvcache_create_from_uri(const std::string& uri, MVMessage* options) {
   return Ready() ? Manager().createFromUri(uri, options) : -1;
