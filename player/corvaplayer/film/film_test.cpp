@@ -57,7 +57,8 @@ TEST_F(FilmTest, APauseMadeWhileBufferingOutlastsTheBuffering) {
 }
 
 TEST_F(FilmTest, SeeksWhilePausedAndFromTheEnd) {
-  const int32_t id = Open({.address = mediaFile({.seconds = 8, .container = "ts"})});
+  // Silent, as on a busy machine sound may set in seconds later, and the position with it.
+  const int32_t id = Open({.address = mediaFile({.seconds = 8, .audio = "", .container = "ts"})});
   ASSERT_TRUE(Starts(id));
   const int64_t firstMs = mShownMs;
   ASSERT_TRUE(waitUntil([&] { return mShownMs > std::max<int64_t>(firstMs, 1400) + 1000; }));
