@@ -48,7 +48,7 @@ std::optional<MVBarrageCosplayInfo> MVBarrageCosplayInfo::buildFromJsonDict(cons
   info.parseCosplayBasicInfoFromDict(mvbarrage_dictionaryForKey(results, "tkinfo"));
   info.cosplayRoleArray =
       modelsFromJson<MVBarrageCosplayRole>(mvbarrage_arrayForKey(results, "items"));
-  for (const auto& role : info.cosplayRoleArray) info.cosplayRolesDict[role.roleId] = role;
+  for (const auto& role : info.cosplayRoleArray) info.cosplayRolesDict.insert(role.roleId, role);
   return info;
 }
 
