@@ -22,6 +22,16 @@ class FilmTest : public PlayerTest, private FilmWindow {
     AttachTo(*mPlayer);
     return PrepareFilm(*mPlayer, film);
   }
+  // For half a film: else one that was slow to start waits for more.
+  int32_t OpenImpatiently(const std::string& url) {
+    AttachTo(*mPlayer);
+    CorvaPlayer::initNetCache(mHome / "cache", 64, 4, nullptr, 0);
+    const SourceOptions options{{"source_video_start_timeout_ms", "0"}};
+    EXPECT_EQ(mPlayer->setDataSource(url.c_str(), &options), PLAYER_OK);
+    const int32_t id = mPlayer->getActiveId();
+    EXPECT_EQ(mPlayer->prepareAsync(id), PLAYER_OK);
+    return id;
+  }
 
   std::string Subtitles(const char* name, const char* text) const {
     std::ofstream(mHome / name) << "1\n00:00:00,000 --> 00:01:00,000\n" << text << "\n";
@@ -42,7 +52,7 @@ class FilmTest : public PlayerTest, private FilmWindow {
 TEST_F(FilmTest, APauseMadeWhileBufferingOutlastsTheBuffering) {
   const std::filesystem::path film = mediaFile({.seconds = 8, .more = "-movflags faststart"});
   mServer.serve("/film.mp4", {.file = film, .mayFinish = [this] { return mMayGoOn.load(); }});
-  const int32_t id = Open({.address = mServer.url("/film.mp4")});
+  const int32_t id = OpenImpatiently(mServer.url("/film.mp4"));
   ASSERT_TRUE(Hears(id, kOnPrepared) && mPlayer->start(id) == PLAYER_OK);
   ASSERT_TRUE(Hears(id, MEDIA_INFO_BUFFERING_START));
   const size_t done = Codes(id, {MEDIA_INFO_BUFFERING_END}).size();

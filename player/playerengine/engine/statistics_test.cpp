@@ -18,7 +18,10 @@ using testing::HasSubstr;
 using Statistics = EngineTest;
 
 TEST_F(Statistics, APlayWithAStallAndAPauseHasTrueFigures) {
-  const RemoteSwitches switches({{"player_common_config", QVariantMap{{"interval", "1"}}}});
+  // A film that is slow to start would wait for more than is served before the stall.
+  const RemoteSwitches switches(
+      {{"player_common_config", QVariantMap{{"interval", "1"}}},
+       {"player_engine_buffer", QVariantMap{{"video_start_buffer_control_timeout_ms", "0"}}}});
   MXPlayerHeartBeat::sharedInstance()->beatInterval = 0;
   MediaOptions film = filmOf("red", 7);
   film.more += " -g 25";
