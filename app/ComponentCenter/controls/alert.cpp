@@ -7,6 +7,7 @@
 #include <QPainter>
 #include <QPushButton>
 
+#include <algorithm>
 #include <utility>
 
 #include "app/ComponentCenter/controls/theme.h"
@@ -87,6 +88,17 @@ class Alert : public QDialog {
   QPushButton* mLastButton = nullptr;
 };
 
+// While another program is in front no window is active, and an alert without one would open
+// behind ours.
+QWidget* windowInFront() {
+  if (QWidget* active = QApplication::activeWindow()) return active;
+  const QWidgetList all = QApplication::topLevelWidgets();
+  const auto shown = std::ranges::find_if(all, [](const QWidget* widget) {
+    return widget->isVisible() && widget->windowType() == Qt::Window;
+  });
+  return shown == all.end() ? nullptr : *shown;
+}
+
 }  // namespace
 
 QWidget* showAlertWithMessageText(const QString& message, QWidget* window) {
@@ -97,8 +109,7 @@ QWidget* showAlertWithMessageText(const QString& message, const QString& informa
                                   const QString& cancelTitle, const QString& okTitle,
                                   QWidget* window, std::function<void()> cancleCompletionHandler,
                                   std::function<void()> okCompletionHandler) {
-  auto* alert =
-      new Alert(window ? window->window() : QApplication::activeWindow(), message, informativeText);
+  auto* alert = new Alert(window ? window->window() : windowInFront(), message, informativeText);
   if (!okTitle.isNull() || cancelTitle.isNull()) {
     alert->addAnswer(okTitle.isNull() ? kPlainOkTitle : okTitle, std::move(okCompletionHandler));
   }

@@ -299,3 +299,11 @@ TEST(Alert, RunsTheHandlerOfTheChosenButton) {
     EXPECT_EQ(ran, c.ran) << &c - cases;
   }
 }
+
+TEST(Alert, BelongsToAWindowThoughAnotherProgramIsInFront) {
+  QWidget window;
+  window.setAttribute(Qt::WA_ShowWithoutActivating);
+  window.show();
+  ASSERT_EQ(QApplication::activeWindow(), nullptr);
+  EXPECT_EQ(showAlertWithMessageText("Lost")->parentWidget(), &window);
+}
