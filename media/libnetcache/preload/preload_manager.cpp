@@ -208,8 +208,8 @@ int32_t PreloadManager::startNext() {
   if (mWaiting.empty()) return -1;
   mRunning.splice(mRunning.end(), mWaiting, mWaiting.begin());
   PreloadTask& task = mRunning.back();
-  mCache.open(task.sourceId, true);
   task.timestamp = mNow();
+  mCache.open(task.sourceId, true);
   return task.sourceId;
 }
 
