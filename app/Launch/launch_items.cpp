@@ -209,6 +209,6 @@ void NUVInitDownloadLaunchItem::launcherItem() {
 }
 
 void NUVInitDownloadLaunchItem::writePid() {
-  std::ignore = WriteWholeFile(FolderPath(ProductFolder::kWorking) / "pid",
-                               std::to_string(QCoreApplication::applicationPid()));
+  std::ignore = WriteShortLivedFile(FolderPath(ProductFolder::kWorking) / "pid",
+                                    std::to_string(QCoreApplication::applicationPid()));
 }

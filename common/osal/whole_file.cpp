@@ -7,13 +7,23 @@
 
 namespace {
 
-bool WriteAndSync(const std::string& path, std::string_view content) {
+enum class Sync { kNo, kYes };
+
+bool Write(const std::string& path, std::string_view content, Sync sync) {
   FILE* file = std::fopen(path.c_str(), "we");
   if (!file) return false;
   const bool written =
       (content.empty() || std::fwrite(content.data(), content.size(), 1, file) == 1) &&
-      std::fflush(file) == 0 && fsync(fileno(file)) == 0;
+      std::fflush(file) == 0 && (sync == Sync::kNo || fsync(fileno(file)) == 0);
   return std::fclose(file) == 0 && written;
+}
+
+bool Replace(const std::filesystem::path& path, std::string_view content, Sync sync) {
+  // Named after the thread, so that two writers of one file don't mix their bytes.
+  const std::string staged = path.string() + ".new" + std::to_string(gettid());
+  if (Write(staged, content, sync) && std::rename(staged.c_str(), path.c_str()) == 0) return true;
+  std::remove(staged.c_str());
+  return false;
 }
 
 }  // namespace
@@ -33,9 +43,9 @@ std::optional<std::string> ReadWholeFile(const std::filesystem::path& path) {
 }
 
 bool WriteWholeFile(const std::filesystem::path& path, std::string_view content) {
-  // Named after the thread, so that two writers of one file don't mix their bytes.
-  const std::string staged = path.string() + ".new" + std::to_string(gettid());
-  if (WriteAndSync(staged, content) && std::rename(staged.c_str(), path.c_str()) == 0) return true;
-  std::remove(staged.c_str());
-  return false;
+  return Replace(path, content, Sync::kYes);
+}
+
+bool WriteShortLivedFile(const std::filesystem::path& path, std::string_view content) {
+  return Replace(path, content, Sync::kNo);
 }

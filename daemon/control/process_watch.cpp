@@ -28,7 +28,8 @@ void check_after(std::chrono::seconds delay, boost::asio::steady_timer& timer) {
 // As a whole: the application takes an empty file for a daemon that has died.
 void writeChildPid() {
   static std::once_flag once;
-  std::call_once(once, [] { std::ignore = WriteWholeFile("childPid", std::to_string(getpid())); });
+  std::call_once(once,
+                 [] { std::ignore = WriteShortLivedFile("childPid", std::to_string(getpid())); });
 }
 
 void readPidFile() {

@@ -62,31 +62,36 @@ void NUVFileHelper::saveDataToApplicationSupport(const QByteArray& data, const Q
                                                  bool) {
   const QString path = applicationSupportFileAppendingFilename(name);
   if (path.isNull()) return;
-  writer().queue.async(
+  writeLater(
       [path, data] { std::ignore = WriteWholeFile(path.toStdString(), data.toStdString()); });
 }
 
 void NUVFileHelper::saveDictionaryToApplicationSupport(const QVariantMap& dictionary,
                                                        const QString& name, bool) {
   const QString path = applicationSupportFileAppendingFilename(name);
-  if (!path.isNull())
-    writer().queue.async([path, dictionary] { kit::writePlist(path, dictionary); });
+  if (!path.isNull()) writeLater([path, dictionary] { kit::writePlist(path, dictionary); });
 }
 
 std::optional<QByteArray> NUVFileHelper::dataFromApplicationSupportWithFileName(
     const QString& name) {
-  writer().finish();
+  finishWrites();
   const auto data = ReadWholeFile(applicationSupportFileAppendingFilename(name).toStdString());
   return data ? std::optional(QByteArray::fromStdString(*data)) : std::nullopt;
 }
 
 std::optional<QVariantMap> NUVFileHelper::mutableDictionaryFromApplicationSupportWithFileName(
     const QString& name) {
-  writer().finish();
+  finishWrites();
   const QString path = applicationSupportFileAppendingFilename(name);
   const QVariant root = path.isNull() ? QVariant() : kit::readPlist(path);
   return isDictionary(root) ? std::optional(root.toMap()) : std::nullopt;
 }
+
+void NUVFileHelper::writeLater(std::function<void()> write) {
+  writer().queue.async(std::move(write));
+}
+
+void NUVFileHelper::finishWrites() { writer().finish(); }
 
 void NUVFileHelper::moveToApplicationSupportWithFilePath(const QString& source,
                                                          const QString& name) {
@@ -114,6 +119,6 @@ QVariant NUVFileHelper::unarchivedObjectFromApplicationSupportWithFileName(const
 }
 
 QVariant NUVFileHelper::unarchivedObjectAtPath(const QString& path) {
-  writer().finish();
+  finishWrites();
   return path.isNull() ? QVariant() : kit::readPlist(path).toMap().value(kArchiveRoot);
 }

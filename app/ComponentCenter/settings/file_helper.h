@@ -3,6 +3,7 @@
 #include <QString>
 #include <QVariant>
 
+#include <functional>
 #include <optional>
 
 // The application's small files. "Application Support" is the product's data folder and "home" its
@@ -23,6 +24,11 @@ struct NUVFileHelper {
   static std::optional<QByteArray> dataFromApplicationSupportWithFileName(const QString& name);
   static std::optional<QVariantMap> mutableDictionaryFromApplicationSupportWithFileName(
       const QString& name);
+
+  // For files of other kinds.
+  static void writeLater(std::function<void()> write);
+  // So that what is read next is up to date.
+  static void finishWrites();
 
   // A move replaces no file.
   static void moveToApplicationSupportWithFilePath(const QString& source, const QString& name);

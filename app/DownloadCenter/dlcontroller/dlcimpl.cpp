@@ -24,7 +24,7 @@ dlcimpl::dlcimpl(std::string workingPath)
   mRunner->startProcess();
   // Until the daemon gets to write the file, it would name the one before, which is gone.
   if (const pid_t child = mRunner->childId(); child > 0) {
-    std::ignore = WriteWholeFile(pathOf(kChildPidFile), std::to_string(child));
+    std::ignore = WriteShortLivedFile(pathOf(kChildPidFile), std::to_string(child));
   }
 }
 

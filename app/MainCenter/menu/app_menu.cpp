@@ -152,6 +152,7 @@ QString AppMenuDelegate::updataRecentMenuTitle(const QString& fileName) {
 }
 
 void AppMenuDelegate::loadRecentMenu() {
+  NUVFileHelper::finishWrites();
   const QVariant stored = kit::readPlist(recordFile());
   mPlayRecordArray = isArray(stored) ? stored.toStringList().mid(0, kMostRecords) : QStringList();
   updateMenu();
@@ -160,7 +161,7 @@ void AppMenuDelegate::loadRecentMenu() {
 void AppMenuDelegate::updateLocalPlayRecord(const QVariant& param) {
   const QVariant file = MVHD_safeObjectForKey(param, kFilepathUrl);
   if (file.typeId() != QMetaType::QUrl) return;
-  RecentDocuments::note(file.toUrl());
+  NUVFileHelper::writeLater([url = file.toUrl()] { RecentDocuments::note(url); });
   updateRecentMenu(file.toUrl());
 }
 
@@ -189,7 +190,7 @@ void AppMenuDelegate::clearRecentRecord() {
   mPlayRecordArray.clear();
   updateMenu();
   saveRecords();
-  RecentDocuments::clear();
+  NUVFileHelper::writeLater(&RecentDocuments::clear);
 }
 
 void AppMenuDelegate::updateMenu() {
@@ -211,5 +212,7 @@ void AppMenuDelegate::updateMenu() {
 }
 
 void AppMenuDelegate::saveRecords() const {
-  kit::writePlist(recordFile(), QVariant(mPlayRecordArray).toList());
+  NUVFileHelper::writeLater([path = recordFile(), records = QVariant(mPlayRecordArray).toList()] {
+    kit::writePlist(path, records);
+  });
 }
