@@ -418,7 +418,8 @@ TEST_F(PlayMedia, AServerThatFallsBehindMakesItBufferAndThenGoOn) {
   const std::filesystem::path film = mediaFile({.seconds = 8, .more = "-movflags faststart"});
   support::HttpServer server;
   server.serve("/film.mp4", {.file = film, .mayFinish = [this] { return IsBuffering(); }});
-  ExpectPlays({"--frames", "frames", server.url("/film.mp4")});
+  // Live: else a film that is slow to start waits for more than its first half.
+  ExpectPlays({"--live", "--frames", "frames", server.url("/film.mp4")});
   const std::vector<int> codes = Codes({701, 702, 2});
   ASSERT_GE(codes.size(), 3u);
   EXPECT_THAT(std::vector(codes.end() - 3, codes.end()), ElementsAre(701, 702, 2));
