@@ -21,16 +21,16 @@ set(qt_library Qt6::Core)
 set(widgets_library Qt6::Widgets)
 
 function(precompile name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "HEADERS;LIBRARIES;OPTIONS")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "HEADERS;LIBRARIES;OPTIONS;VERSIONS")
   file(CONFIGURE OUTPUT ${name}.cpp CONTENT "")
   add_library(${name} OBJECT EXCLUDE_FROM_ALL ${PROJECT_BINARY_DIR}/${name}.cpp)
   target_precompile_headers(${name} PRIVATE ${arg_HEADERS})
   target_link_libraries(${name} PRIVATE ${arg_LIBRARIES})
   target_compile_options(${name} PRIVATE ${arg_OPTIONS})
   # No two builds of a header have the same bytes. The compiler cache reads this file in its place,
-  # and so hits across work trees.
+  # and so hits across work trees, and between the viewer's build and the tests'.
   file(GENERATE OUTPUT CMakeFiles/${name}.dir/cmake_pch.hxx.gch.sum
-       CONTENT "${CMAKE_CXX_COMPILER_VERSION} ${Qt6_VERSION} ${GTest_VERSION}")
+       CONTENT "${CMAKE_CXX_COMPILER_VERSION} ${Qt6_VERSION} ${arg_VERSIONS}")
 endfunction()
 
 foreach(kind plain qt widgets)
@@ -40,7 +40,8 @@ if(BUILD_TESTING)
   # Without the definitions that name each test's own folders.
   set_property(TARGET Qt6::Test PROPERTY INTERFACE_COMPILE_DEFINITIONS QT_TESTLIB_LIB)
   precompile(test_headers_plain HEADERS ${plain_headers} <future> <gmock/gmock.h>
-             LIBRARIES GTest::gmock OPTIONS ${TEST_OPTIONS})
+             LIBRARIES GTest::gmock OPTIONS ${TEST_OPTIONS} VERSIONS ${GTest_VERSION})
   precompile(test_headers_qt HEADERS ${widgets_headers} <QTest> <gmock/gmock.h>
-             LIBRARIES GTest::gmock Qt6::Network Qt6::Test Qt6::Widgets OPTIONS ${TEST_OPTIONS})
+             LIBRARIES GTest::gmock Qt6::Network Qt6::Test Qt6::Widgets OPTIONS ${TEST_OPTIONS}
+             VERSIONS ${GTest_VERSION})
 endif()
