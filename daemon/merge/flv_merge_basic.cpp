@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <boost/thread/thread_only.hpp>
+#include <cmath>
 #include <utility>
 
 #include "daemon/merge/big_endian.h"
@@ -28,7 +29,7 @@ struct track_totals {
   double kilobits() const { return bytes * 8 / 1024; }
 };
 
-double per_second(double amount, double seconds) { return amount == 0 ? 0 : amount / seconds; }
+double per_second(double amount, double seconds) { return seconds > 0 ? amount / seconds : 0; }
 
 }  // namespace
 
@@ -40,19 +41,20 @@ bool flv_tag::is_sequence_header() const {
 
 int64_t flv_tag::data_size() const { return static_cast<int64_t>(GetBE(&header[1], 3)); }
 
-int64_t flv_clocks::shift(bool video, int64_t time) {
-  auto& [history, in_slice] = video ? mVideo : mAudio;
-  // The sound of a slice may reach into the next one's, but no track steps back.
-  history = {std::max(time + mOffset, history[0]), history[0], history[1]};
-  in_slice = true;
-  return history[0];
+// The interval before the last tag counts: that tag may only mark the end, at the same time.
+double flv_clocks::track::end() const {
+  return static_cast<double>(history[0] + history[1] - history[2]) / 1000;
 }
 
-void flv_clocks::end_slice() {
-  const auto& history = (mVideo.in_slice ? mVideo : mAudio).history;
-  // The interval before the last tag counts: that tag may only mark the end, at the same time.
-  mOffset = history[0] + history[1] - history[2];
-  mVideo.in_slice = mAudio.in_slice = false;
+void flv_clocks::begin_slice(const track_times& starts) {
+  mOffset = std::llround(join_segment({mVideo.end(), mAudio.end()}, starts) * 1000);
+}
+
+int64_t flv_clocks::shift(bool video, int64_t time) {
+  auto& history = (video ? mVideo : mAudio).history;
+  // No track steps back.
+  history = {std::max(time + mOffset, history[0]), history[0], history[1]};
+  return history[0];
 }
 
 void Flv_Merge_Basic::_reset_params() {
@@ -210,6 +212,7 @@ int Flv_Merge_Basic::walk(int index, int64_t start, int64_t end, flv_clocks& clo
   // Each later slice repeats the set-up of the decoders, once for each track.
   bool drop_video_header = index > 0;
   bool drop_audio_header = index > 0;
+  if (index > 0) clocks.begin_slice(first_times(index, start, end));
   for (int64_t position = start; position + kFlvTagHeaderSize < end && !need_stop();) {
     boost::this_thread::interruption_point();
     auto tag = read_tag(index, position);
@@ -225,8 +228,22 @@ int Flv_Merge_Basic::walk(int index, int64_t start, int64_t end, flv_clocks& clo
     }
     if (const int result = visit(index, *tag); result != 0) return result;
   }
-  clocks.end_slice();
   return 0;
+}
+
+track_times Flv_Merge_Basic::first_times(int index, int64_t position, int64_t end) {
+  constexpr int kTagsLookedAt = 100;  // both tracks mostly begin at once
+  std::optional<double> pictures;
+  std::optional<double> sound;
+  for (int i = 0; i < kTagsLookedAt && position < end && !(pictures && sound); ++i) {
+    const auto tag = read_tag(index, position);
+    if (!tag) break;
+    position += tag->total_size();
+    if (!tag->is_media() || tag->is_sequence_header()) continue;
+    auto& first = tag->type() == kFlvVideoTag ? pictures : sound;
+    if (!first) first = tag->seconds();
+  }
+  return {pictures.value_or(sound.value_or(0)), sound.value_or(pictures.value_or(0))};
 }
 
 std::optional<int64_t> Flv_Merge_Basic::first_tag_position(int index) {

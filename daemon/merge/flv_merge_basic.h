@@ -9,6 +9,7 @@
 
 #include "daemon/merge/flv_metadata.h"
 #include "daemon/merge/media_files.h"
+#include "daemon/merge/segment_joint.h"
 
 namespace mxget {
 
@@ -38,17 +39,17 @@ struct flv_tag {
   double seconds() const { return static_cast<double>(time) / 1000; }
 };
 
-// Lets each slice go on where the one before it has ended. Both tracks get the video's offset, so
-// that they stay together. Times are milliseconds.
+// Lets each slice go on where the one before it has ended. Times are milliseconds.
 class flv_clocks {
  public:
+  void begin_slice(const track_times& starts);
   int64_t shift(bool video, int64_t time);
-  void end_slice();
 
  private:
   struct track {
     std::array<int64_t, 3> history{};  // the latest first
-    bool in_slice = false;
+
+    double end() const;
   };
 
   int64_t mOffset = 0;
@@ -81,7 +82,7 @@ class Flv_Merge_Basic {
   // Both return the number of bytes written.
   size_t write_flv_header(output_file* file);
   size_t write_flv_metadata(output_file* file);
-  // Copies the tags between two positions, and moves the clocks on to the next slice.
+  // Copies the tags between two positions.
   int _build_one_slice2(output_file* file, int index, int64_t start, int64_t end,
                         flv_clocks& clocks);
 
@@ -104,6 +105,8 @@ class Flv_Merge_Basic {
   int scan(const tag_visitor& visit);
   int walk(int index, int64_t start, int64_t end, flv_clocks& clocks, int read_error,
            const tag_visitor& visit);
+  // Of the slice's tracks, by its own time.
+  track_times first_times(int index, int64_t position, int64_t end);
   int read_at(int index, int64_t position, std::span<uint8_t> bytes);
   size_t write(output_file* file, std::span<const uint8_t> bytes);
 

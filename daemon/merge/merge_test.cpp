@@ -8,6 +8,8 @@
 #include <boost/thread/thread_only.hpp>
 #include <fstream>
 #include <future>
+#include <iterator>
+#include <sstream>
 
 #include "common/osal/whole_file.h"
 #include "daemon/merge/big_endian.h"
@@ -96,6 +98,20 @@ class Merge : public testing::Test {
         R"( | awk -F, 'NR == 1 { t = $1 } NF { printf "%.2f %s\n", $1 - t, $2 }')");
   }
 
+  // When each packet of a track is due, in the order of time and counted from the first picture.
+  static std::vector<double> moments(const std::string& film, const std::string& track) {
+    const auto times = [&](const std::string& which) {
+      std::istringstream lines(support::runShell("ffprobe -v error -select_streams " + which +
+                                                 " -show_entries packet=pts_time -of csv=p=0 " +
+                                                 film + " | tr -d , | sort -g"));
+      return std::vector<double>(std::istream_iterator<double>(lines), {});
+    };
+    std::vector<double> found = times(track);
+    const double start = times("v").at(0);
+    for (double& time : found) time -= start;
+    return found;
+  }
+
   support::TempFolder mFolder;
   const std::string mDest = mFolder / "VideoCache/film.qvx";
   std::string mFilm;
@@ -174,6 +190,33 @@ TEST_F(Merge, ThePicturesOfAnMp4StayWithTheSound) {
   }
 }
 
+TEST_F(Merge, NothingLeavesItsTimeWhenATrackPausesOverAJoint) {
+  const std::string rare =
+      "-vf 'select=lt(mod(t\\,3)\\,1)+not(mod(n\\,20))' -fps_mode vfr -g 4 -bf ";
+  const struct {
+    const char* what;
+    const char* container;
+    std::string more;
+  } cases[] = {{"few pictures", "mp4", rare + "0"},
+               {"few reordered pictures", "mp4", rare + "2"},
+               {"a pause of the sound", "mp4", "-af 'aselect=lt(t\\,2)+gt(t\\,5)'"},
+               {"a pause of the sound", "flv", "-af 'aselect=lt(t\\,2)+gt(t\\,5)'"},
+               {"late sound", "mp4", "-af 'aselect=gt(t\\,3)'"},
+               {"silent credits", "mp4", "-af atrim=end=2"}};
+  for (const auto& [what, container, more] : cases) {
+    SCOPED_TRACE(what + " in "s + container);
+    download({.seconds = 8, .container = container, .more = more});
+    ASSERT_EQ(merge(), kMergeDone);
+    const std::string film = mFolder / ("merged."s + container);
+    ASSERT_TRUE(WriteWholeFile(film, merged()));
+    for (const char* track : {"v", "a"}) {
+      EXPECT_THAT(moments(film, track),
+                  testing::Pointwise(testing::DoubleNear(0.03), moments(mFilm, track)))
+          << track;
+    }
+  }
+}
+
 TEST_F(Merge, AStretchedFirstSampleDoesNotSlowTheWholeTrack) {
   download({.more = "-movflags frag_keyframe+empty_moov"});
   const std::string first = media_of(mFiles[0]);
@@ -249,6 +292,16 @@ TEST_F(Merge, ADamagedSegmentFailsTheMergeAndAllSegmentsStay) {
     return [=](std::string& m) { m.replace(m.rfind(box) + offset, bytes.size(), bytes); };
   };
   const Damage page = [](std::string& m) { m = "<html>This page was not found.</html>"; };
+  // Each sample is an eighth of the file, and each chunk lies at its beginning.
+  const Damage share_bytes = [](std::string& m) {
+    const std::string eighth = {0, static_cast<char>(m.size() >> 19),
+                                static_cast<char>(m.size() >> 11), 0};
+    for (const auto& [table, offset, value] :
+         {std::tuple("stsz", 12, eighth), std::tuple("stco", 8, std::string(4, '\0'))}) {
+      const size_t count = m.rfind(table) + offset;
+      for (size_t i = number_at(m, count, 4); i > 0; --i) m.replace(count + 4 * i, 4, value);
+    }
+  };
   const struct {
     const char* what;
     const MediaOptions& film;
@@ -262,7 +315,7 @@ TEST_F(Merge, ADamagedSegmentFailsTheMergeAndAllSegmentsStay) {
       {"too many samples of one size", kMp4, patch("stsz", 8, "\0\1\0\0\0\xF0\0\0"s)},
       {"fewer sizes than samples", kMp4, patch("stsz", 12, "\0\0\0\1"s)},
       {"a chunk outside", kMp4, patch("stco", 12, "\x7F\0\0\0"s)},
-      {"no sound", kMp4, patch("trak", 0, "free")},
+      {"samples that share their bytes", kMp4, share_bytes},
       {"a strange track", kMp4, patch("soun", 0, "text")},
       {"empty", kFlv, [](std::string& m) { m.clear(); }},
       {"an error page", kFlv, page},

@@ -116,6 +116,7 @@ class Mp4_Merge_Basic {
 
   CSlice mSlice;  // the one being read or copied from
   int64_t mCountedBytes = 0;
+  int64_t mSampleCount = 0;      // in all slices read so far
   uint32_t mSliceTimescale = 0;  // of the edit lists in the slice being read
   uint64_t mCreationTime = 0;    // seconds since 1904, from the first slice that tells; 0: unknown
   bool mWriteFailed = false;

@@ -7,6 +7,8 @@
 #include <span>
 #include <utility>
 
+#include "daemon/merge/segment_joint.h"
+
 namespace mxget {
 namespace {
 
@@ -20,22 +22,62 @@ bool is_usable(const CAudio& audio) {
   return audio.samples.empty() || (audio.rate > 0 && !audio.codec.empty());
 }
 
-// A slice may count in another time scale. Its ends are rounded, not its lengths, so nothing adds
-// up.
-void append(media_track& film, const media_track& slice) {
-  const double scale =
-      slice.timescale > 0 ? static_cast<double>(film.timescale) / slice.timescale : 1;
-  const auto fitted = [](double time) {
-    return static_cast<int32_t>(std::clamp<double>(time, INT32_MIN, INT32_MAX));
-  };
-  double end = 0;
-  for (CSample sample : slice.samples) {
-    const double start = std::exchange(end, end + slice.length_of(sample) * scale);
-    sample.delta = fitted(std::round(end) - std::round(start));
-    sample.composition_offset = fitted(std::round(sample.composition_offset * scale));
-    film.samples.push_back(sample);
+constexpr double kLongestTime = 1e15;  // that 64 bits hold in any time scale
+
+// A track of the film, which grows by one slice after another.
+template <class Track>
+class growing_track {
+ public:
+  explicit growing_track(Track& film) : mFilm(film) {}
+
+  // In seconds of the film.
+  double end() const {
+    return mFilm.timescale > 0 ? mFilm.start + static_cast<double>(mEnd) / mFilm.timescale : 0;
   }
-}
+
+  // `zero` is where the slice's time 0 lies in the film.
+  void add(Track slice, double zero) {
+    if (slice.samples.empty()) return;
+    if (!mFilm.samples.empty()) return append(slice, zero);
+    mFilm = std::move(slice);
+    mFilm.start += zero;
+    mEnd = static_cast<int64_t>(mFilm.duration());
+  }
+
+ private:
+  // The slice may count in another time scale: its times are rounded, not its lengths, so nothing
+  // adds up.
+  void append(const Track& slice, double zero) {
+    const double scale =
+        slice.timescale > 0 ? static_cast<double>(mFilm.timescale) / slice.timescale : 1;
+    const double shift = (zero + slice.shift() - mFilm.shift()) * mFilm.timescale;
+    const int64_t begin = std::llround(std::clamp(shift, -kLongestTime, kLongestTime));
+    const auto in_film = [&](int64_t time) {
+      return begin + std::llround(static_cast<double>(time) * scale);
+    };
+
+    int64_t last = mEnd - mFilm.length_of(mFilm.samples.back());
+    int64_t time = 0;
+    for (CSample sample : slice.samples) {
+      // The sample before lasts until this one, and no time comes twice.
+      mFilm.samples.back().delta = length(in_film(time) - last);
+      last += mFilm.samples.back().delta;
+      sample.composition_offset = static_cast<int32_t>(std::clamp<int64_t>(
+          in_film(time + sample.composition_offset) - last, INT32_MIN, INT32_MAX));
+      time += slice.length_of(sample);
+      sample.delta = length(in_film(time) - last);
+      mFilm.samples.push_back(sample);
+    }
+    mEnd = last + mFilm.samples.back().delta;
+  }
+
+  static int32_t length(int64_t time) {
+    return static_cast<int32_t>(std::clamp<int64_t>(time, 1, INT32_MAX));
+  }
+
+  Track& mFilm;
+  int64_t mEnd = 0;  // in the film's time scale
+};
 
 }  // namespace
 
@@ -71,22 +113,19 @@ int CMp4_Merger::init_merge(const std::vector<std::string>& paths) {
   if (paths.size() < 2 || paths.size() > kMaxSlices) return -1;
   mSlices = slice_files(paths);
 
-  // The sound may end before the last segment; a gap earlier would shift all that follows.
-  bool sound_has_gap = false;
+  growing_track video(mVideo);
+  growing_track audio(mAudio);
   for (int i = 0; i < mSlices.count(); ++i) {
-    CVideo video;
-    CAudio audio;
-    if (read_slice(i, video, audio, false) != 0 || video.samples.empty()) return -1;
-    if (audio.samples.empty() && i + 1 < mSlices.count()) sound_has_gap = true;
-    if (i == 0) {
-      mVideo = std::move(video);
-      mAudio = std::move(audio);
-      continue;
-    }
-    append(mVideo, video);
-    append(mAudio, audio);
+    CVideo pictures;
+    CAudio sound;
+    if (read_slice(i, pictures, sound, false) != 0 || pictures.samples.empty()) return -1;
+    if (sound.samples.empty()) sound.start = pictures.start;  // it pauses for this segment
+    const double zero =
+        i == 0 ? 0 : join_segment({video.end(), audio.end()}, {pictures.start, sound.start});
+    video.add(std::move(pictures), zero);
+    audio.add(std::move(sound), zero);
   }
-  if (!is_usable(mVideo) || !is_usable(mAudio) || (sound_has_gap && !mAudio.samples.empty())) {
+  if (!is_usable(mVideo) || !is_usable(mAudio)) {
     return fail("mp4:init_merge:media info is incorrect");
   }
   return 0;

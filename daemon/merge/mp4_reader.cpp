@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <array>
 #include <boost/thread/thread_only.hpp>
 
@@ -8,9 +9,10 @@ namespace mxget {
 namespace {
 
 constexpr int kMaxNesting = 8;
-// Both far beyond a segment of many hours; they bound the memory that a hostile one can ask for.
+// Far beyond a segment of many hours, and a film of a whole day. They bound the memory that a
+// hostile one can ask for.
 constexpr int64_t kMaxMoovSize = 256 << 20;
-constexpr int64_t kMaxSamples = 1 << 24;
+constexpr int64_t kMaxSamples = 1 << 23;
 
 // Where a field stands in version 0 and in version 1 of a box; null when it lies outside.
 const uint8_t* field(const CBuf& buf, int64_t version0, int64_t version1, int64_t width) {
@@ -132,7 +134,8 @@ int Mp4_Merge_Basic::read_moov(int slice, int64_t position, int64_t size, CVideo
   if (analysis_moov(moov, structure_only) != 0) return -1;
   if (moov.video && get_video(video, *moov.video, slice) != 0) return -1;
   if (moov.audio && get_audio(audio, *moov.audio, slice) != 0) return -1;
-  return 0;
+  // Samples that share bytes would make a film of any size.
+  return video.bytes() + audio.bytes() <= mSlice.size ? 0 : -1;
 }
 
 int Mp4_Merge_Basic::analysis_moov(CMoov& moov, bool structure_only) {
@@ -288,6 +291,8 @@ int Mp4_Merge_Basic::get_samples(std::vector<CSample>& samples, const CTrak& tra
   samples.clear();
   const std::vector<tPair>& runs = trak.chunk_runs;
   if (runs.empty()) return 0;
+  mSampleCount += std::ssize(trak.sample_sizes);
+  if (mSampleCount > kMaxSamples) return -1;
 
   size_t run = 0;
   int64_t chunk = 1;
@@ -339,7 +344,12 @@ int Mp4_Merge_Basic::get_video(CVideo& video, const CTrak& trak, int slice) {
 
 int Mp4_Merge_Basic::get_audio(CAudio& audio, const CTrak& trak, int slice) {
   audio.rate = per_second(CAudio::kFrameLength, trak);
-  return get_track(audio, trak, slice);
+  if (get_track(audio, trak, slice) != 0) return -1;
+  // Some files stretch it over the pause that follows, which may reach beyond the slice.
+  if (!audio.samples.empty()) {
+    audio.samples.back().delta = std::min(audio.samples.back().delta, audio.sample_delta);
+  }
+  return 0;
 }
 
 }  // namespace mxget

@@ -23,6 +23,12 @@ uint64_t media_track::duration() const {
   return sum;
 }
 
+int64_t media_track::bytes() const {
+  int64_t sum = 0;
+  for (const CSample& sample : samples) sum += sample.size;
+  return sum;
+}
+
 double media_track::shift() const {
   return timescale > 0 ? start - static_cast<double>(first_time()) / timescale : 0;
 }

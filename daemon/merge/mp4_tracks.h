@@ -30,6 +30,7 @@ struct media_track {
     return sample.delta > 0 ? sample.delta : sample_delta;
   }
   uint64_t duration() const;
+  int64_t bytes() const;
   // The time that the track itself gives to its first sample.
   int32_t first_time() const { return samples.empty() ? 0 : samples.front().composition_offset; }
   // How far the first slice's edit list moves the track, in seconds.
