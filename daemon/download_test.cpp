@@ -18,6 +18,7 @@ namespace {
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
+using namespace std::string_literals;
 using support::HttpReply;
 using support::HttpRequest;
 using testing::ElementsAre;
@@ -97,9 +98,14 @@ TEST_F(Download, TakesOneQualityAndLanguageOfSamplesThatShareAClip) {
 
   DaemonUnderTest daemon(mHome.path());
   for (const std::string& name : names) daemon.ask("add " + url(name));
-  daemon.write("start 1\nstart 2\nstart 3\n");
-  ASSERT_TRUE(daemon.says("DL_SUCCEEDED", std::size(names)));
+  // The first film again, "英语", which is the second.
+  daemon.ask("add " + url("mvseg://id_"s + names[0] + ".html", "dubbed") +
+             "&lang=%E8%8B%B1%E8%AF%AD&tf=" + (mHome / "others").string());
+  daemon.write("start 1\nstart 2\nstart 3\nstart 4\n");
+  ASSERT_TRUE(daemon.says("DL_SUCCEEDED", std::size(names) + 1));
   daemon.exit();
+  EXPECT_TRUE(WithoutDates(stored("dubbed")) == WithoutDates(stored(names[1])));
+  EXPECT_FALSE(WithoutDates(stored("dubbed")) == WithoutDates(stored(names[0])));
   for (const std::string& name : names) {
     EXPECT_NEAR(Seconds("subfile,,start,34,end,0,,:" + stored(name).string()), 40, 0.1) << name;
   }

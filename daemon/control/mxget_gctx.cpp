@@ -5,7 +5,6 @@
 #include <boost/asio/post.hpp>
 #include <chrono>
 #include <future>
-#include <thread>
 
 #include "common/xo/runtime/log_manager.h"
 #include "daemon/channels/http_command_sink.h"
@@ -152,7 +151,7 @@ int mxget_gctx::start_pools() {
 int mxget_gctx::run() {
   if (state() != STARTED) return -1;
   state(RUNNING);
-  while (!mQuit) std::this_thread::sleep_for(10ms);
+  mQuit.wait(false);
   return 0;
 }
 

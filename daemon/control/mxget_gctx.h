@@ -55,7 +55,10 @@ class mxget_gctx : public xo::common::Module, public task_host {
   int stop(int flags) override;
   int fini() override;
   virtual const char* version() const;
-  void indicate_to_quit() { mQuit = true; }
+  void indicate_to_quit() {
+    mQuit = true;
+    mQuit.notify_all();
+  }
 
   // Tasks
 

@@ -4,9 +4,11 @@
 
 #include <algorithm>
 #include <boost/asio/post.hpp>
+#include <boost/asio/ssl/error.hpp>
 
 #include "common/osal/log_text.h"
 #include "common/xo/runtime/log_manager.h"
+#include "daemon/net/libcurl_get.h"
 
 namespace mxget {
 namespace {
@@ -169,9 +171,14 @@ void http_connection::handle_read(const error_code& error, size_t bytes) {
   bytes_received_ += static_cast<int64_t>(bytes);
   no_data_yet_ = false;
   if (error == boost::asio::error::operation_aborted || closed_) return;
-  if (error == boost::asio::error::eof) return handle_end_of_input();
-  if (error) return fail(error);
-  if (server_side_ && bytes_received_ > max_request_size_) return fail(invalid_response);
+  // Many servers end TLS without a word.
+  if (error == boost::asio::error::eof || error == boost::asio::ssl::error::stream_truncated) {
+    return handle_end_of_input();
+  }
+  if (error) return break_off(error);
+  const bool isTooLong = server_side_ ? bytes_received_ > max_request_size_
+                                      : whole_body_ && bytes_received_ > kMaxWholeAnswer;
+  if (isTooLong) return fail(invalid_response);
   active_since_ = Clock::now();
   if (consume_input()) read_more();
 }
@@ -209,12 +216,18 @@ bool http_connection::consume_input() {
 }
 
 void http_connection::handle_end_of_input() {
+  if (parser_) parser_->end_of_input(*this, recv_buf_);
+  if (parser_ && parser_->is_finished()) return deliver_message();
+  break_off(boost::asio::error::eof);
+}
+
+// The owner gets what has come before it hears of the error.
+void http_connection::break_off(const error_code& error) {
   if (parser_) {
-    parser_->end_of_input(*this, recv_buf_);
-    if (parser_->is_finished()) return deliver_message();
+    parser_->hand_over_rest(*this, recv_buf_);
     deliver_pieces();
   }
-  if (!closed_) fail(boost::asio::error::eof);
+  if (!closed_) fail(error);
 }
 
 void http_connection::deliver_pieces() {

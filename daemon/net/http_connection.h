@@ -83,6 +83,8 @@ class http_connection : public std::enable_shared_from_this<http_connection>, pu
   /// The address of the latest attempt; empty before the first.
   std::string getaddr() const { return mAddress; }
   const buffer_queue& send_queue() const { return send_queue_; }
+  /// Where the answer to `request_url` sends its reader; empty when nowhere.
+  std::string location() const;
 
   // These append to `out` and return 0, or -1 for input that is missing or holds a line end.
   static int assemble_http_request_pkt(buffer_queue& out, const std::string& method,
@@ -126,6 +128,7 @@ class http_connection : public std::enable_shared_from_this<http_connection>, pu
   void log_first_bytes() const;
   bool consume_input();
   void handle_end_of_input();
+  void break_off(const error_code& error);
   void deliver_pieces();
   void deliver_message();
   void fail(const error_code& error);
@@ -151,6 +154,7 @@ class http_connection : public std::enable_shared_from_this<http_connection>, pu
   std::chrono::seconds idle_timeout_{0};
   std::chrono::seconds connect_timeout_{0};
 
+  std::string mUrl;
   std::string host_;
   uint16_t port_ = 0;
   std::optional<bool> mSecure;

@@ -53,6 +53,7 @@ std::deque<tcp::endpoint> Candidates(const tcp::resolver::results_type& results)
 int http_connection::request_url(const std::string& url, header_map headers) {
   const std::optional<GetRequest> get = MakeGet(url, std::move(headers));
   if (!get) return -1;
+  mUrl = url;
   send_queue_append(get->packet);
   secure(get->secure);
   return connect(get->host, get->port);
@@ -184,7 +185,8 @@ void http_connection::handle_timeout(const error_code& error, std::chrono::milli
 }
 
 void http_connection::handle_connection_idle_timeout() {
-  if (server_side_ || !no_data_yet_ || attempts_ >= max_attempts_) return fail(conn_idle_timeout);
+  if (server_side_ || !no_data_yet_ || attempts_ >= max_attempts_)
+    return break_off(conn_idle_timeout);
   handle_connect(conn_idle_timeout, socket_->id());
 }
 
@@ -192,11 +194,16 @@ bool http_connection::perform_url_redirection() {
   const http_response_parser* const answer = parser_->response_parser_cast();
   if (!follow_redirects_ || server_side_ || !answer || !answer->header_finished()) return false;
   if (answer->status() != 301 && answer->status() != 302) return false;
-  const std::string location = answer->header("Location");
-  if (!MakeGet(location, {}) || redirects_++ >= max_redirects_) return false;
+  const std::string target = location();
+  if (!MakeGet(target, {}) || redirects_++ >= max_redirects_) return false;
   reset();
-  request_url(location);
+  request_url(target);
   return true;
+}
+
+std::string http_connection::location() const {
+  const std::string given = parser_ ? parser_->header("Location") : "";
+  return given.empty() ? "" : resolve_url(mUrl, given);
 }
 
 }  // namespace mxget

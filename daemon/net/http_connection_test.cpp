@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <boost/asio/read_until.hpp>
+#include <boost/asio/ssl.hpp>
+#include <boost/asio/write.hpp>
 #include <future>
 
 #include "common/osal/whole_file.h"
@@ -112,6 +115,36 @@ TEST_F(Connection, AnAnswerCutShortGivesItsBytesAndThenAnError) {
   }
 }
 
+TEST_F(Connection, WhatCameBeforeABreakIsHandedOver) {
+  const std::string some = film.substr(0, 5000);
+  server.serve("/silent", {.body = some + some, .mayFinish = [] { return false; }});
+  Exchange silent;
+  silent.connection->idle_timeout(1);
+  EXPECT_EQ(silent.get(server.url("/silent")).end(), error_code(conn_idle_timeout));
+  EXPECT_TRUE(silent.body.starts_with(some));
+
+  boost::asio::io_service service;
+  tcp::acceptor acceptor(service, kAnyLocalPort);
+  auto resetting = std::async(std::launch::async, [&] {
+    tcp::socket peer = acceptor.accept();
+    const std::string answer = "HTTP/1.1 200 OK\r\nContent-Length: 9000\r\n\r\n" + some;
+    boost::asio::write(peer, boost::asio::buffer(answer));
+    peer.set_option(tcp::socket::linger(true, 0));
+  });
+  Exchange reset;
+  reset.get("http://127.0.0.1:" + std::to_string(acceptor.local_endpoint().port()));
+  EXPECT_EQ(reset.end(), error_code(boost::asio::error::connection_reset));
+  EXPECT_TRUE(reset.body == some);
+}
+
+TEST_F(Connection, AnEndlessAnswerIsGivenUp) {
+  server.serve("/", {.body = std::string(kMaxWholeAnswer + 1, 'x'), .chunked = true});
+  EXPECT_EQ(Exchange(true).get(server.url("/")).end(), error_code(invalid_response));
+  std::string body, error;
+  EXPECT_NE(libcurl_get(server.url("/").c_str(), body, error), 0);
+  EXPECT_LE(body.size(), kMaxWholeAnswer);
+}
+
 TEST_F(Connection, FindsAHostByItsIpv4Address) {
   server.serve("/", {.body = "found"});
   Exchange exchange;
@@ -132,7 +165,7 @@ TEST_F(Connection, EveryFailureReachesItsCallbackOnce) {
     EXPECT_THAT(exchange.get(url).connects, ElementsAre(error)) << url;
     EXPECT_THAT(exchange.results, testing::IsEmpty());
   }
-  server.serve("/", {.headers = {"Broken:header"}});
+  server.serve("/", {.headers = {"Broken\1: header"}});
   EXPECT_THAT(Exchange().get(server.url("/")).results, ElementsAre(error_code(invalid_response)));
   EXPECT_EQ(error_code(conn_idle_timeout).message(), "'conn_idle_timeout'");
 
@@ -167,7 +200,7 @@ TEST_F(Connection, AnOwnerThatHasEnoughHearsNoMore) {
 }
 
 TEST_F(Connection, FollowsFiveRedirectionsWhenAsked) {
-  server.serve("/old", {.headers = {"Location: " + server.url("/new")}, .status = 301});
+  server.serve("/old", {.headers = {"Location: new"}, .status = 301});
   server.serve("/new", {.body = "moved"});
   server.serve("/circle", {.headers = {"Location: " + server.url("/circle")}, .status = 302});
   const std::tuple<const char*, bool, int, size_t> cases[] = {
@@ -233,6 +266,26 @@ TEST(TlsDeathTest, TrustsOnlyAKnownCertificateForTheRightName) {
       Exchange exchange;
       EXPECT_EQ(exchange.get("HTTPS://localhost:" + trusted.tlsPort() + "/film").end(), kFine);
       EXPECT_TRUE(exchange.body == film);
+
+      // Without a length, and without a word at its end.
+      boost::asio::io_service service;
+      tcp::acceptor acceptor(service, kAnyLocalPort);
+      auto rude = std::async(std::launch::async, [&] {
+        namespace ssl = boost::asio::ssl;
+        ssl::context context(ssl::context::tls_server);
+        context.use_certificate_file(known / "cert", ssl::context::pem);
+        context.use_private_key_file(known / "key", ssl::context::pem);
+        ssl::stream<tcp::socket> peer(acceptor.accept(), context);
+        peer.handshake(ssl::stream_base::server);
+        std::string request;
+        boost::asio::read_until(peer, boost::asio::dynamic_buffer(request), "\r\n\r\n");
+        boost::asio::write(peer, boost::asio::buffer("HTTP/1.1 200 OK\r\n\r\n" + film));
+      });
+      Exchange unsized;
+      unsized.get("https://localhost:" + std::to_string(acceptor.local_endpoint().port()));
+      EXPECT_EQ(unsized.end(), kFine);
+      EXPECT_TRUE(unsized.body == film);
+
       for (const std::string& peer :
            {"127.0.0.1:" + trusted.tlsPort(), "localhost:" + stranger.tlsPort(),
             "localhost:" + trusted.plainPort()}) {

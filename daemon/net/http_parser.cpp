@@ -78,6 +78,13 @@ bool http_parser::advance(bool fits, int next) {
   return fits;
 }
 
+// Whatever language it is in.
+bool http_parser::append_text(std::string& text, char c) {
+  if (c != '\t' && std::iscntrl(c, std::locale::classic())) return false;
+  text += c;
+  return true;
+}
+
 bool http_parser::append_printable(std::string& text, char c) {
   if (!std::isprint(c, std::locale::classic())) return false;
   text += c;
@@ -125,16 +132,18 @@ bool http_parser::read_header(int first, char c, http_exchange& connection) {
     case kLws:  // a folded line, which becomes another header of the same name
       if (IsBlank(c)) return true;
       if (c == '\r') return advance(true, first + kLineEnd);
-      mMessage.value.assign(1, c);
-      return advance(!std::iscntrl(c, std::locale::classic()), first + kValue);
+      mMessage.value.clear();
+      return advance(append_text(mMessage.value, c), first + kValue);
     case kName:
+      if (c == '\r') return advance(true, first + kLineEnd);  // no header, and no harm
       return advance(c == ':', first + kSpace) || append_printable(mMessage.name, c);
     case kSpace:
       mMessage.value.clear();
-      return advance(c == ' ', first + kValue);
+      if (IsBlank(c)) return advance(true, first + kValue);
+      [[fallthrough]];
     case kValue:
       if (c == '\r') return advance(store_header(connection), first + kLineEnd);
-      return append_printable(mMessage.value, c);
+      return advance(append_text(mMessage.value, c), first + kValue);
     default:
       return advance(c == '\n', first + kLineStart);
   }
@@ -142,7 +151,7 @@ bool http_parser::read_header(int first, char c, http_exchange& connection) {
 
 bool http_parser::store_header(http_exchange& connection) {
   const std::string& name = mMessage.name;
-  const std::string value = trim(mMessage.value, " ");
+  const std::string value = trim(mMessage.value, " \t");
   mMessage.headers.emplace(name, value);
   if (Same(name, "Content-Length")) return store_content_length(value);
   if (Same(name, "Content-Range")) store_content_range(value);

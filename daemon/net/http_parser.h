@@ -39,9 +39,10 @@ class http_parser {
   virtual std::string state_string(int state) const = 0;
   /// Sets `dumped`.
   virtual void dump(std::ostream& out);
-  /// The peer has closed. Finishes a body that ends that way, and hands over what has come of one
-  /// that is cut short, unless it is wanted whole.
+  /// The peer has closed. Finishes a body that ends that way, and hands over the rest of another.
   virtual void end_of_input(http_exchange& /*connection*/, buffer_ptr& /*input*/) {}
+  /// The answer is cut short. Hands over what has come of its body, unless it is wanted whole.
+  virtual void hand_over_rest(http_exchange& /*connection*/, buffer_ptr& /*input*/) {}
 
   virtual bool is_finished() const = 0;
   virtual bool is_erroneous() const = 0;
@@ -99,6 +100,7 @@ class http_parser {
   bool read_header(int first, char c, http_exchange& connection);
   /// Moves on to the state `next` when the character `fits`.
   bool advance(bool fits, int next);
+  static bool append_text(std::string& text, char c);
   static bool append_printable(std::string& text, char c);
   static bool append_digit(int& number, char c);
 
@@ -143,6 +145,7 @@ class http_response_parser : public http_parser {
   std::string state_string(int state) const override;
   void dump(std::ostream& out) override;
   void end_of_input(http_exchange& connection, buffer_ptr& input) override;
+  void hand_over_rest(http_exchange& connection, buffer_ptr& input) override;
   bool is_finished() const override { return mState == finished; }
   bool is_erroneous() const override { return mState == erroneous; }
 
@@ -167,6 +170,7 @@ class http_response_parser : public http_parser {
   int64_t mChunkSize = 0;
   int64_t mChunkLeft = 0;     // bytes of the chunk that have not been handed over
   bool mInExtension = false;  // behind the digits of the chunk's size
+  int64_t mHeadSize = 0;      // with the interim answers before it
 };
 
 class http_request_parser : public http_parser {

@@ -43,6 +43,10 @@ TEST(ResponseParser, GivesTheSameBodyHoweverTheBytesAreCut) {
       {kOk + "content-length: 5 \r\n\r\nhello and more", "hello"},
       {"HTTP/1.0 404 Not Found\r\nContent-Length: 0\r\n\r\n", ""},
       {"HTTP/1.1 302 Found\r\nLocation: /x\r\n\r\n", ""},
+      {"HTTP/1.1 206 \r\nContent-Length:3\r\n\r\nabc", "abc"},
+      {"HTTP/1.1 200\r\nContent-Length:\t3\t\r\n\r\nabc", "abc"},
+      {"HTTP/1.1 200 \xE5\xA5\xBD\r\nA:\r\nB: \r\nC: x\ty\xE4\r\nodd\r\nContent-Length: 1\r\n\r\na",
+       "a"},
       {"HTTP/1.1 100 Continue\r\nA: b\r\n\r\n" + kOk + "Content-Length: 2\r\n\r\nhi", "hi"},
       {kChunked + "1\r\nh\r\nA;face=1\r\nello world\r\n0\r\n\r\n", "hello world"},
   };
@@ -65,8 +69,8 @@ TEST(ResponseParser, RefusesMalformedAnswers) {
   const std::string cases[] = {
       "HTTQ/1.1 200 OK\r\n",
       "HTTP/1.1 99999999999 OK\r\n",
-      kOk + "Name:value\r\n",
-      kOk + "Name: \xE4\r\n",
+      kOk + "Name: \1\r\n",
+      kOk + "Name: " + std::string(300 << 10, 'x'),
       kOk + "Content-Length: -1\r\n",
       kOk + "Content-Length: 9223372036854775808\r\n",
       kChunked + "-1\r\n",

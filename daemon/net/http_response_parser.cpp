@@ -21,6 +21,8 @@ constexpr const char* kStateNames[] = {
 // clang-format on
 static_assert(std::size(kStateNames) == http_response_parser::finished + 1);
 
+constexpr int64_t kMaxHeadSize = 300 << 10;  // libcurl's limit too
+
 }  // namespace
 
 boost::tribool http_response_parser::consume(http_exchange& connection, buffer_ptr& input) {
@@ -50,6 +52,7 @@ boost::tribool http_response_parser::read(http_exchange& connection, buffer_ptr&
 }
 
 bool http_response_parser::read_char(char c, http_exchange& connection) {
+  if (!header_finished() && ++mHeadSize > kMaxHeadSize) return false;
   if (mState == http_version_minor && c == ' ') return advance(true, status_code_start);
   if (mState <= http_version_minor) return read_version(http_version_h, c);
   if (mState >= header_line_start && mState <= expecting_newline_2) {
@@ -60,11 +63,12 @@ bool http_response_parser::read_char(char c, http_exchange& connection) {
       mStatus = 0;
       return advance(append_digit(mStatus, c), status_code);
     case status_code:
-      return advance(c == ' ', reason_phrase_start) || append_digit(mStatus, c);
+      return advance(c == ' ', reason_phrase_start) || advance(c == '\r', expecting_newline_1) ||
+             append_digit(mStatus, c);
     case reason_phrase_start:
-      return advance(append_printable(mReason, c), reason_phrase);
     case reason_phrase:
-      return advance(c == '\r', expecting_newline_1) || append_printable(mReason, c);
+      if (c == '\r') return advance(true, expecting_newline_1);
+      return advance(append_text(mReason, c), reason_phrase);
     case expecting_newline_1:
       return advance(c == '\n', header_line_start);
     case expecting_newline_3:
@@ -88,7 +92,9 @@ bool http_response_parser::read_char(char c, http_exchange& connection) {
 
 bool http_response_parser::end_head() {
   if (mStatus / 100 == 1) {  // an interim answer: the real one follows
+    const int64_t size = mHeadSize;
     begin_message();
+    mHeadSize = size;
     return true;
   }
   mChunked = EqualsIgnoringCase(header("Transfer-Encoding"), "chunked");
@@ -143,11 +149,15 @@ boost::tribool http_response_parser::read_chunk(http_exchange& connection, buffe
 
 void http_response_parser::end_of_input(http_exchange& connection, buffer_ptr& input) {
   if (mState != body && mState != chunk_data) return;
-  const bool complete = mState == body && ends_with_connection();
-  if (complete || !connection.whole_body_) hand_over(connection, input, input->size());
-  if (!complete) return;
+  if (mState != body || !ends_with_connection()) return hand_over_rest(connection, input);
+  hand_over(connection, input, input->size());
   mState = finished;
   connection.should_close_sock_ = true;
+}
+
+void http_response_parser::hand_over_rest(http_exchange& connection, buffer_ptr& input) {
+  const bool inBody = mState == body || mState == chunk_data;
+  if (inBody && !connection.whole_body_) hand_over(connection, input, input->size());
 }
 
 void http_response_parser::begin_message() {
@@ -156,6 +166,7 @@ void http_response_parser::begin_message() {
   mReason.clear();
   mChunked = false;
   mChunkSize = 0;
+  mHeadSize = 0;
 }
 
 std::string http_response_parser::state_string(int state) const {

@@ -1,6 +1,9 @@
 #include "daemon/net/libcurl_get.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <iterator>
+#include <utility>
 
 #include "common/osal/log_text.h"
 #include "common/xo/util/curl_handle.h"
@@ -34,9 +37,20 @@ int SetUp(CURL* curl, const char* url, std::string& body, char* reason) {
 }  // namespace
 
 size_t writer(const char* data, size_t size, size_t count, std::string* body) {
-  if (!body) return 0;
+  if (!body || std::cmp_greater(body->size() + size * count, kMaxWholeAnswer)) return 0;
   body->append(data, size * count);
   return size * count;
+}
+
+bool is_unanswered(int result) {
+  constexpr CURLcode kNoAnswer[] = {CURLE_COULDNT_RESOLVE_PROXY,
+                                    CURLE_COULDNT_RESOLVE_HOST,
+                                    CURLE_COULDNT_CONNECT,
+                                    CURLE_OPERATION_TIMEDOUT,
+                                    CURLE_GOT_NOTHING,
+                                    CURLE_SEND_ERROR,
+                                    CURLE_RECV_ERROR};
+  return std::ranges::find(kNoAnswer, static_cast<CURLcode>(result)) != std::end(kNoAnswer);
 }
 
 int libcurl_get(const char* url, std::string& body, std::string& error,

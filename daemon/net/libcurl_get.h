@@ -2,9 +2,13 @@
 
 #include <chrono>
 #include <cstddef>
+#include <cstdint>
 #include <string>
 
 namespace mxget {
+
+/// The longest answer that is taken whole; the rest of the product has the same limit.
+inline constexpr int64_t kMaxWholeAnswer = 64 << 20;
 
 /// Fetches an http or https URL, following redirections, and appends the answer to `body`, whatever
 /// its status. Blocks; any thread may call. Gives up after 10 s of connecting or `silence` without
@@ -12,7 +16,10 @@ namespace mxget {
 int libcurl_get(const char* url, std::string& body, std::string& error,
                 std::chrono::seconds silence = std::chrono::seconds(30));
 
-/// libcurl's write callback.
+/// Whether a result of `libcurl_get` means that no server has answered.
+bool is_unanswered(int result);
+
+/// libcurl's write callback. Refuses what makes the body too long.
 size_t writer(const char* data, size_t size, size_t count, std::string* body);
 
 }  // namespace mxget

@@ -1,7 +1,10 @@
 #include "daemon/net/parse_url.h"
 
+#include <curl/curl.h>
+
 #include <algorithm>
 #include <cerrno>
+#include <memory>
 #include <string_view>
 
 namespace mxget {
@@ -46,6 +49,21 @@ url_parts parse_url(const std::string& url, boost::system::error_code& error) {
   if (!TakeParts(rest, parts)) error.assign(EINVAL, boost::system::system_category());
   std::get<4>(parts) = rest;
   return parts;
+}
+
+std::string resolve_url(const std::string& base, const std::string& reference) {
+  boost::system::error_code isRelative;
+  parse_url(reference, isRelative);
+  if (!isRelative) return reference;
+  const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), &curl_url_cleanup);
+  char* whole = nullptr;
+  if (!url || curl_url_set(url.get(), CURLUPART_URL, base.c_str(), 0) != CURLUE_OK ||
+      curl_url_set(url.get(), CURLUPART_URL, reference.c_str(), CURLU_URLENCODE) != CURLUE_OK ||
+      curl_url_get(url.get(), CURLUPART_URL, &whole, 0) != CURLUE_OK) {
+    return {};
+  }
+  const std::unique_ptr<char, decltype(&curl_free)> owned(whole, &curl_free);
+  return whole;
 }
 
 std::string trim(const std::string& text, const std::string& set) {

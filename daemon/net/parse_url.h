@@ -15,6 +15,10 @@ using url_parts = std::tuple<std::string, std::string, std::string, uint16_t, st
 /// and leaves what was not understood in the rest; success does not touch `error`.
 url_parts parse_url(const std::string& url, boost::system::error_code& error);
 
+/// What a reference, such as "/film" or "?again", means in an answer from `base`. An address that
+/// is whole stays as it is; empty when it has no meaning.
+std::string resolve_url(const std::string& base, const std::string& reference);
+
 /// Without the characters of `set` at both ends.
 std::string trim(const std::string& text, const std::string& set);
 

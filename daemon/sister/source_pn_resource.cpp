@@ -82,7 +82,6 @@ int source_pn_resource::open_i(open_ctx_ptr context) {
 
 void source_pn_resource::end_open(const open_ctx_ptr& context, State outcome) {
   context->result = outcome == OPENED ? 0 : -1;
-  if (outcome == OPEN_FAILED) count_attempt();
   end_opening(outcome);
   if (outcome == OPENED) schedule_soon();
   context->wakeup();
@@ -150,11 +149,15 @@ void source_pn_resource::get_pellano_video_segs_info_on_data(const error_code& e
   if (error) {
     logger().log(LM_INFO, "source_pn_resource::get_pellano_video_segs_info_on_data res %s ec %s\n",
                  evid().c_str(), error.message().c_str());
+    count_attempt();
     return end_open(context, OPEN_FAILED);
   }
   if (state() != OPENING) return;
   const answer_ptr answer = answer_of(*connection).take_body();
-  if (parse_pellano_video_segs_info(answer, mVideo) < 0) return end_open(context, OPEN_FAILED);
+  if (parse_pellano_video_segs_info(answer, mVideo) < 0) {
+    count_attempt();
+    return end_open(context, OPEN_FAILED);
+  }
   retain_buffer(mSegmentList, answer);
   end_open(context, OPENED);
 }

@@ -71,7 +71,7 @@ void source_pn_resource::flvsvc_get_flashpath_on_data(const error_code& error,
     return !error && answer.status() == static_cast<int>(status);
   };
 
-  const std::string location = answer.header("Location");
+  const std::string location = connection->location();
   if (is(http_status_code_t::moved_temporarily) && !location.empty() &&
       context->redirections++ < kMaxRedirections) {
     change_segment(context->nth, [&](segment_record& record) { record.url = location; });

@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "daemon/source/download_rig.h"
+#include "daemon/source/retry_limit.h"
 
 namespace mxget {
 namespace {
@@ -84,7 +85,7 @@ TEST(SisterSource, AnEndlessChainOfRedirectionsFailsTheRange) {
   daemon.settled_ticks(task, 1);
   EXPECT_THAT(daemon.targets("/f"), SizeIs(6));
 
-  daemon.server.serve("/f", daemon.redirection("/moved"));
+  daemon.server.serve("/f", HttpReply{.headers = {"Location: moved"}, .status = 302});
   daemon.server.serve("/moved", daemon.address("/media.flv"));
   EXPECT_EQ(daemon.finish(task), DL_SUCCEEDED);
 }
@@ -112,9 +113,20 @@ TEST(SisterSource, ASegmentWithoutAnXidIsNamedOnceFromItsAddressAndResumed) {
   EXPECT_THAT(daemon.ranges(), ElementsAre("bytes=1000-", "bytes=101000-"));
 }
 
+TEST(SisterSource, ATaskWaitsForTheNetworkHoweverLongItIsAway) {
+  SisterDaemon daemon;
+  const task_ptr task = [&] {
+    const support::ScopedVariable away("MIRVO_SERVICE", "http://127.0.0.1:1");
+    const task_ptr waiting = daemon.add(kUrl);
+    daemon.settled_ticks(waiting, 2 * retry_limit::kTicks);
+    return waiting;
+  }();
+  EXPECT_EQ(daemon.finish(task), DL_SUCCEEDED);
+}
+
 TEST(SisterSource, AListThatCanNeverBeDownloadedFailsTheTask) {
   for (const std::string& segments :
-       {segment("2000000000", "seg"), segment("0", "a") + "," + segment("2", "b"),
+       {""s, segment("2000000000", "seg"), segment("0", "a") + "," + segment("2", "b"),
         segment("0", "a", 0) + "," + segment("1", "b"), segment("0", "a") + "," + segment("1", "a"),
         segment("0", "../../victim")}) {
     SCOPED_TRACE(segments);

@@ -149,6 +149,7 @@ TEST(MainSource, AServerThatNeverAnswersUsablyFailsTheTaskUntilItIsStartedAgain)
     const task_ptr task = daemon.add(kUrl);
     ASSERT_EQ(daemon.finish(task), DL_DOWNLOAD_FAILED);
     EXPECT_THAT(daemon.log.with(R"({"err")"), ElementsAre(HasSubstr(R"("eclo":2003)")));
+    EXPECT_THAT(daemon.host.reports.with("error_type=0001"), SizeIs(c.what == "a dead address"s));
 
     daemon.announce(kBytes.size());
     daemon.server.serve("/where", kWhole);
@@ -210,6 +211,7 @@ TEST(MainSource, FindsTheSegmentBehindEachKindOfFlashPathAnswer) {
        {.body = noise(3'000'000), .bytesPerSecond = 700'000, .cutAfter = 2'900'000},
        2},
       {"no JSON", {.body = "?"}, 2},
+      {"an address on the same host", {.headers = {"Location: /media"}, .status = 302}, 1},
       {"an error", {.status = 500}, 3},
       {"a server that refuses",
        {.headers = {"Location: http://127.0.0.1:1/"}, .status = 302},

@@ -6,6 +6,7 @@
 #include "daemon/source/client_key.h"
 #include "daemon/source/download_rig.h"
 #include "daemon/source/playlist_codecs.h"
+#include "daemon/source/retry_limit.h"
 #include "daemon/source/source_mv_resource.h"
 
 namespace mxget {
@@ -132,10 +133,21 @@ TEST(PlayInfo, RefusalsAndHostileAnswersFailTheTaskWithOneErrorLine) {
   }
 }
 
+TEST(PlayInfo, ATaskWaitsForTheNetworkHoweverLongItIsAway) {
+  InfoDaemon daemon;
+  daemon.settings().play_info_hosts({"http://127.0.0.1:1"});
+  const task_ptr task = daemon.add("mvseg://clip");
+  daemon.settled_ticks(task, 2 * retry_limit::kTicks);
+  daemon.settings().play_info_hosts({daemon.server.url("")});
+  daemon.answer_with(answer(stream("flvhd")));
+  EXPECT_TRUE(
+      daemon.tick_until(task, [&] { return task->get_source()->state() == source::OPENED; }));
+}
+
 TEST(PlayInfo, HostsTakeTurnsUntilOneAnswersOrFourFailInARow) {
   InfoDaemon daemon;
   const std::string dead = "http://127.0.0.1:1";
-  daemon.settings().play_info_hosts({dead});
+  daemon.server.serve("/ups/get.json", HttpReply{.body = "{}", .cutAfter = 1});
   const task_ptr task = daemon.add("mvseg://clip");
   EXPECT_EQ(daemon.finish(task), DL_DOWNLOAD_FAILED);
   EXPECT_THAT(daemon.log.with(R"({"err")"), ElementsAre(HasSubstr(R"("eclo":2003)")));
@@ -204,10 +216,11 @@ TEST(PlayInfo, AnotherLanguageIsAskedForOnceAndTheRecordFilled) {
   ASSERT_TRUE(support::waitUntil([&] { return !daemon.log.with("ID_DURATION").empty(); }));
 
   const mvpn_video_info_ext video = task->get_source()->get_seg_info();
-  EXPECT_THAT(daemon.targets("/ups"), SizeIs(2));
+  EXPECT_THAT(daemon.targets("/ups"),
+              ElementsAre(HasSubstr("&vid=clip&"), HasSubstr("&vid=other&")));
   EXPECT_THAT(daemon.log.with("ID_PLAYLIST"), ElementsAre(HasSubstr("audiolang")));
   EXPECT_EQ(std::tie(video.title, video.head, video.tail, video.totalSize, video.firstFileId),
-            std::tuple("clip", 3, -1, 30u, "one"));
+            std::tuple("other", 3, -1, 30u, "one"));
   ASSERT_THAT(video.files, SizeIs(2));
   const auto& last = video.files[1];
   EXPECT_EQ(std::tie(last.no, last.start, last.seconds, last.offset), std::tuple(1, 2.0, 5, 10));

@@ -39,7 +39,8 @@ class source_mv_resource::play_info_worker {
 
     mTask = mSource->task();
     if (!mTask || mTask->stopped()) return finish(OPENING);
-    if (result != 0) return on_failed_transfer(result, error);
+    if (result != 0)
+      return on_failed_transfer(result, error, body.empty() && is_unanswered(result));
     mTask->reset_connection_failures();
     if (body.empty()) return on_empty_answer(error);
     on_answer(std::make_shared<buffer>(body));
@@ -48,9 +49,9 @@ class source_mv_resource::play_info_worker {
  private:
   // The last step, since a tick may open the source again right after it. OPENING leaves the source
   // to the task's error code, which fails it at the next tick.
-  void finish(State outcome) {
+  void finish(State outcome, bool wasAnswered = true) {
     mContext->result = outcome == OPENED ? 0 : -1;
-    if (outcome == OPEN_FAILED) mSource->count_attempt();
+    if (outcome == OPEN_FAILED && wasAnswered) mSource->count_attempt();
     mSource->end_opening(outcome);
     if (outcome == OPENED) mSource->schedule_soon();
     mContext->wakeup();
@@ -61,15 +62,17 @@ class source_mv_resource::play_info_worker {
     mTask->report_ups_error(errorClass, code, "");
   }
 
-  void on_failed_transfer(int result, const std::string& error) {
+  void on_failed_transfer(int result, const std::string& error, bool unanswered) {
     logger().log(LM_INFO, "source_mv_resource::mv_getplaylist_on_connect res %s ec %s\n",
                  mResource.c_str(), error.c_str());
     try_next_host();
     report(ups_outtime_code, result);
-    if (mTask->count_connection_failure()) {
+    if (unanswered) {  // which is no refusal: the task waits for the network
+      mTask->error_class(local_error_code);
+    } else if (mTask->count_connection_failure()) {
       mSource->fail_task(kServiceUnreachable, "mv_getplaylist_on_connect failed");
     }
-    finish(OPEN_FAILED);
+    finish(OPEN_FAILED, !unanswered);
   }
 
   void on_empty_answer(const std::string& error) {

@@ -80,6 +80,8 @@ class source_mv_resource : public source_mx_resource_base {
   };
 
   void take_key(const query_item& item);
+  /// The video itself, or its version in the wanted language.
+  std::string wanted_vid() const;
   std::optional<std::string> request_url();
   std::string play_service_url(const std::string& base, const download_context& owner);
   std::string old_playlist_url(const std::string& base) const;

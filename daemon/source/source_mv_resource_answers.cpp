@@ -66,7 +66,8 @@ void source_mv_resource::read_dvd(const cJSON* dvd, const char* languageMember,
   video.head = LeadingInt32(json::text(dvd, "head", "-1"));
   video.tail = LeadingInt32(json::text(dvd, "tail", "-1"));
   for (const cJSON* version : json::elements(json::member(dvd, "audiolang"))) {
-    if (json::text(version, "vid") == mEvid) mLanguageCode = json::text(version, languageMember);
+    if (json::text(version, "vid") == wanted_vid())
+      mLanguageCode = json::text(version, languageMember);
   }
 }
 
@@ -97,7 +98,7 @@ bool source_mv_resource::append_segment(segment_record file, mvpn_video_info_ext
 // Gives each record its cache and its file.
 int source_mv_resource::adopt_segments(mvpn_video_info_ext& video, int64_t requestMilliseconds) {
   std::sort(video.files.begin(), video.files.end());
-  if (video.files.empty() || !is_whole_list(video.files)) return kBadSegments;
+  if (!is_whole_list(video.files)) return kBadSegments;
 
   clear_cache(kAllSegments);
   double start = 0;

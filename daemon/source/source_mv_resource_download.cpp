@@ -40,6 +40,8 @@ int source_mv_resource::download_i(read_ctx_ptr context) {
 int source_mv_resource::download_procedure_bottom_half(const error_code& error,
                                                        read_ctx_ptr context,
                                                        connection_ptr connection) {
+  const bool unanswered = error && connection && answer_of(*connection).status() < 0;
+  if (const auto owner = task(); owner && unanswered) owner->error_class(local_error_code);
   source_mx_resource_base::download_procedure_bottom_half(error, context, connection);
   return 0;
 }
@@ -72,7 +74,7 @@ void source_mv_resource::flvsvc_getflashpath_on_data(const error_code& error,
   const auto status = static_cast<http_status_code_t>(answer.status());
   const bool hasBody = status == http_status_code_t::ok && !answer.body_pieces.empty();
   std::string address =
-      status == http_status_code_t::moved_temporarily ? answer.header("Location") : "";
+      status == http_status_code_t::moved_temporarily ? connection->location() : "";
   const auto segment = opened_segment(context->nth);
   if (error || !segment || (address.empty() && !hasBody)) {
     fail_range(error, context, connection);
@@ -94,8 +96,8 @@ void source_mv_resource::mv_download_on_connect(const error_code& error, connect
                                                 read_ctx_ptr context) {
   context->result = 0;
   if (error) {
-    fail_range(error, context, connection);
     report_range_failure(cnd_outtime_code, connection, *context);
+    fail_range(error, context, connection);
   }
   notify_step(RANGE_CONNECT, *connection, error);
 }

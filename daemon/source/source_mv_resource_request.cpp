@@ -93,9 +93,14 @@ std::optional<std::string> source_mv_resource::request_url() {
   return mUsePlayService ? play_service_url(service.base, *owner) : old_playlist_url(service.base);
 }
 
+std::string source_mv_resource::wanted_vid() const {
+  const std::scoped_lock lock(mLock);
+  return mSecondVid.empty() ? mEvid : mSecondVid;
+}
+
 std::string source_mv_resource::play_service_url(const std::string& base,
                                                  const download_context& owner) {
-  const std::string id = evid();
+  const std::string id = wanted_vid();
   const client_key signature = choose_client_key(owner, id);
   // The task's URL may have named the host.
   const bool trusted = IsSafeForTokens(base);

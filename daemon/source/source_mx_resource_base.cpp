@@ -98,7 +98,7 @@ bool source_mx_resource_base::is_plausible(const segment_record& file) {
 
 bool source_mx_resource_base::is_whole_list(const std::vector<segment_record>& files) {
   int expected = 0;
-  return std::ranges::all_of(files, [&](const segment_record& file) {
+  return !files.empty() && std::ranges::all_of(files, [&](const segment_record& file) {
     return file.no == expected++ && is_plausible(file);
   });
 }

@@ -143,12 +143,13 @@ class source_mx_resource_base : public source,
   bool take_common_key(const query_item& item);
   /// Gives the task its error code and writes its "err" line.
   void fail_task(int code, const std::string& description) const;
-  /// For each range that has ended and each opening that will be tried again. Fails the task when
-  /// such attempts have long brought nothing.
+  /// For each range that has ended and each opening that will be tried again, unless the service
+  /// was out of reach: for the network, a task waits. Fails it when attempts have long brought
+  /// nothing.
   void count_attempt();
   /// Whether its number, duration and size are within what a service may claim.
   static bool is_plausible(const segment_record& file);
-  /// Whether the sorted records are plausible and numbered 0, 1, 2 and so on.
+  /// Whether there are records, sorted, plausible and numbered 0, 1, 2 and so on.
   static bool is_whole_list(const std::vector<segment_record>& files);
   /// `set_swap_fname` in the folder for segments, which it creates. The name comes from a service.
   int attach_segment_file(int segment, const std::string& name);

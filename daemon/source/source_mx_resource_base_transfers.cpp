@@ -205,9 +205,11 @@ int source_mx_resource_base::download_procedure_bottom_half(const error_code& er
   cache->end_download();
   unregister_http_connection(context->nth, connection);
   clear_preload_mark(context->nth);
-  // A download that has begun waits for the network to come back, however long that takes.
+  // The network may come back, however long that takes. But where the service answers and the
+  // address that it gives is dead from the beginning, there is none to wait for.
   const bool unreachable = error == could_not_resolve || error == could_not_connect;
-  if (!unreachable || get_download_offset() == 0) count_attempt();
+  const bool isDeadAddress = !context->real_uri.empty() && get_download_offset() == 0;
+  if (!unreachable || isDeadAddress) count_attempt();
   // Short segments would crawl at one a tick. A range that brought nothing waits for the tick, so
   // that a broken server isn't asked without a pause.
   if (context->result >= 0 && context->rd > context->first) schedule_soon();
