@@ -45,6 +45,8 @@ class Journal {
 };
 
 struct RecordingLog : xo::common::Log_Manager, Journal {
+  std::function<void(const std::string&)> onLine;  // on the thread that writes it
+
   using Log_Manager::log;
   int log(xo::common::Log_Priority, const char* format, ...) override {
     va_list arguments;
@@ -53,6 +55,7 @@ struct RecordingLog : xo::common::Log_Manager, Journal {
     vsnprintf(text, sizeof text, format, arguments);
     va_end(arguments);
     add(text);
+    if (onLine) onLine(text);
     return 0;
   }
 };

@@ -422,6 +422,21 @@ TEST(MainSource, AFilmWhoseTaskWasKilledBeforeItsEndIsMadeAgainInItsPlace) {
   EXPECT_THAT(daemon.files_in("VideoCache"), SizeIs(1));
 }
 
+TEST(MainSource, AKillBeforeAFilmIsReportedLeavesOneCopyAndNothingToFetch) {
+  ClipDaemon daemon;
+  daemon.log.onLine = [](const std::string& line) {
+    if (line.find("DL_MEDIA_MERGED") != line.npos) fs::copy("VideoCache", "asKilled");
+  };
+  daemon.expect_success(daemon.add(kUrl));
+  daemon.log.onLine = nullptr;
+  fs::remove_all("VideoCache");
+  fs::rename("asKilled", "VideoCache");
+
+  daemon.expect_success(daemon.add(kUrl));
+  EXPECT_THAT(daemon.files_in("VideoCache"), ElementsAre("clip.qvx"));
+  EXPECT_THAT(daemon.ranges(), SizeIs(1));
+}
+
 TEST(MainSource, ASecondTaskForTheSameSegmentsIsRefusedAndLeavesThemAlone) {
   ClipDaemon daemon({kSlow, kWhole});
   const task_ptr first = daemon.add_and_receive_some();

@@ -112,6 +112,7 @@ void source_mx_resource_base::publish_segments(const mvpn_video_info_ext& video)
   mSegmentCount = static_cast<int>(video.files.size());
   mPreloadMarks.assign(video.files.size() + 1, false);
   mInfoReady = true;
+  mFinishedFilm = film_made_before();
   mRetries.reset(get_download_offset());
 }
 
@@ -165,6 +166,11 @@ int source_mx_resource_base::begin_opening() {
 }
 
 int source_mx_resource_base::schedule_ranges() {
+  if (std::unique_lock lock(mLock); !mFinishedFilm.empty()) {
+    lock.unlock();
+    stop_in(FETCHED);
+    return 0;
+  }
   const int limit = settings().maxConcurrentSegments;
   bool complete = true;
   int segment = 0;

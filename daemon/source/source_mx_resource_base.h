@@ -228,6 +228,12 @@ class source_mx_resource_base : public source,
 
   void merge(unsigned cancellations);
   std::string choose_destination();
+  /// A file that names the film which this task's merge makes, until its success is told. By it,
+  /// the start after a kill knows the film.
+  std::string note_of_film() const;
+  /// That film, if it is whole; else empty.
+  std::string film_made_before() const;
+  void tell_success(const std::string& film);
 
   // Under `mLock` too.
   bool mInfoReady = false;
@@ -241,7 +247,8 @@ class source_mx_resource_base : public source,
     std::unique_ptr<swap_file_claim> claim;
   };
   std::optional<unstored_film> mUnstored;
-  std::string mMergeDest;  // from the start of a merge, for as long as it may have files
+  std::string mFinishedFilm;  // by an earlier run
+  std::string mMergeDest;     // from the start of a merge, for as long as it may have files
 
   mutable std::mutex mHeadLock;  // guards the map, whose records belong to their caches, and:
   std::map<int, source_tmp_file_meta_info> mHeads;

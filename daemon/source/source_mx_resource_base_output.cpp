@@ -2,16 +2,21 @@
 
 #include <algorithm>
 
+#include "common/osal/whole_file.h"
 #include "common/xo/util/encodings.h"
 #include "common/xo/util/files.h"
 #include "daemon/merge/post_processing.h"
 #include "daemon/merge/store_name.h"
+#include "daemon/source/client_key.h"
 #include "daemon/source/source_log.h"
 #include "daemon/source/source_mx_resource_base.h"
 #include "daemon/task/download_context.h"
 
 namespace mxget {
 namespace {
+
+using xo::utils::filesystem_exists;
+using xo::utils::filesystem_remove;
 
 // The name is a video's title, never a path.
 std::string without_separators(std::string title) {
@@ -70,9 +75,35 @@ std::string source_mx_resource_base::choose_destination() {
   const std::string path =
       final_store_path(name, suffix(), overwrite_existing_destfile(), reserved);
   // What a kill has left there; without its media it would pass for another finished film.
-  if (!overwrite_existing_destfile()) xo::utils::filesystem_remove(path);
+  if (!overwrite_existing_destfile()) filesystem_remove(path);
   replace_store_name(path);
   return path;
+}
+
+// The URL may hold secrets.
+std::string source_mx_resource_base::note_of_film() const {
+  return "VideoCache/." + buffer_md5(resource_name());
+}
+
+std::string source_mx_resource_base::film_made_before() const {
+  const std::string film = ReadWholeFile(note_of_film()).value_or("");
+  if (film.empty() || !filesystem_exists(film) || filesystem_exists(film + ".tmp")) return {};
+  // With segments left, it may be another film that this one was to replace.
+  std::vector<std::string> segments;
+  segment_swap_filenames(segments);
+  return std::ranges::none_of(segments, [](const auto& file) { return filesystem_exists(file); })
+             ? film
+             : "";
+}
+
+void source_mx_resource_base::tell_success(const std::string& film) {
+  const auto owner = task();
+  if (!owner) return;
+  replace_store_name(film);
+  owner->status(DL_MEDIA_MERGED);
+  owner->status(DL_SUCCEEDED);
+  filesystem_remove(note_of_film());
+  log_outcome("merge ok");
 }
 
 void source_mx_resource_base::merge(unsigned cancellations) {
@@ -88,6 +119,11 @@ void source_mx_resource_base::merge(unsigned cancellations) {
     }
   };
 
+  std::unique_lock lock(mLock);
+  const std::string finished = std::exchange(mFinishedFilm, {});
+  lock.unlock();
+  if (!finished.empty()) return tell_success(finished);
+
   log_outcome("begin merge");
   const std::string dest = choose_destination();
   std::vector<std::string> files;
@@ -95,9 +131,11 @@ void source_mx_resource_base::merge(unsigned cancellations) {
   if (files.empty()) return fail("no segment");
 
   // Should we be killed, only the application can remove what the merge leaves.
-  std::unique_lock lock(mLock);
+  lock.lock();
   mMergeDest = dest;
   lock.unlock();
+  xo::utils::ensure_directory_path("VideoCache");
+  std::ignore = WriteShortLivedFile(note_of_film(), dest);
   owner->print_info();
 
   const int result = merge_segments(files, dest, cancelled);
@@ -106,17 +144,16 @@ void source_mx_resource_base::merge(unsigned cancellations) {
   if (result == kMergeNotStored) mUnstored = {dest, swap_file_claim::take(dest)};
   if (!mUnstored) mMergeDest.clear();
   lock.unlock();
+  if (result != kMergeDone || owner->stopped()) filesystem_remove(note_of_film());
   if (owner->stopped()) {
-    if (result == kMergeDone) xo::utils::filesystem_remove(dest);
+    if (result == kMergeDone) filesystem_remove(dest);
     if (result == kMergeNotStored) clear();
     return;
   }
   if (result == kMergeStopped) return;
   if (result != kMergeDone) return fail("merge fail");
   // Even when paused by now: the segments are gone, so there is nothing left to start.
-  owner->status(DL_MEDIA_MERGED);
-  owner->status(DL_SUCCEEDED);
-  log_outcome("merge ok");
+  tell_success(dest);
 }
 
 }  // namespace mxget
