@@ -45,6 +45,11 @@ std::string http_parser::header(std::string_view name) const {
   return first == end ? "" : first->second;
 }
 
+std::string http_parser::version() const {
+  return mMessage.versionText + '/' + std::to_string(mMessage.major) + '.' +
+         std::to_string(mMessage.minor);
+}
+
 buffer_ptr http_parser::take_body() {
   buffer_ptr whole;
   for (const buffer_ptr& piece : std::exchange(body_pieces, {})) {
@@ -67,7 +72,7 @@ http_response_parser* http_parser::response_parser_cast() {
 
 void http_parser::dump(std::ostream& out) {
   dumped = true;
-  out << "prot " << mMessage.versionText << '/' << mMessage.major << '.' << mMessage.minor << '\n';
+  out << "prot " << version() << '\n';
   for (const auto& [name, value] : mMessage.headers) out << name << ": " << value << '\n';
   out << "n_got " << mMessage.received << " r/cr " << range_first() << '-' << range_last() << '/'
       << instance_length() << '\n';

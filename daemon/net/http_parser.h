@@ -50,6 +50,9 @@ class http_parser {
 
   /// The first value of this name, in whatever case; empty when there is none.
   std::string header(std::string_view name) const;
+  const auto& headers() const { return mMessage.headers; }
+  /// Such as "HTTP/1.1".
+  std::string version() const;
   /// 0 when there is none.
   int64_t content_length() const { return mMessage.contentLength; }
   /// The three numbers of "Content-Range"; -1, -1 and 0 when there is none.

@@ -1,16 +1,15 @@
 #include "daemon/report/log_report_handler.h"
 
-#include <algorithm>
 #include <boost/asio/post.hpp>
-#include <sstream>
 #include <utility>
-
-#include "common/osal/number_text.h"
 
 namespace mac::svc::mxget {
 namespace {
 
+using Parser = ::mxget::http_response_parser;
+
 constexpr size_t kMaxAnswer = 1 << 20;
+constexpr size_t kReadSize = 4096;
 constexpr auto kConnectFailed = &LogClientCbFuncTable::connect_failed;
 constexpr auto kSendOk = &LogClientCbFuncTable::send_ok;
 constexpr auto kSendFailed = &LogClientCbFuncTable::send_failed;
@@ -78,57 +77,47 @@ void LogReportHandler::handle_write_request(const error_code& error) {
 }
 
 void LogReportHandler::read(Step next) {
-  if (mAnswer.size() + mBody.size() > kMaxAnswer) return end(kSendFailed);
-  mLink->read(boost::asio::buffer(mRoom),
+  if (mReceived > kMaxAnswer) return end(kSendFailed);
+  mLink->read(mInput->prepare(kReadSize),
               [self = shared_from_this(), next](const error_code& error, size_t bytes) {
-                self->mAnswer.append(self->mRoom.data(), bytes);
+                self->mReceived += bytes;
+                self->mInput->commit(bytes);
+                self->parse();
                 std::invoke(next, self, error);
               });
 }
 
-void LogReportHandler::handle_read_status_line(const error_code& error) {
-  if (error) return end(kSendFailed);
-  if (mAnswer.find("\r\n") == mAnswer.npos) return read(&LogReportHandler::handle_read_status_line);
-  std::istringstream line(take_line());
-  if (!(line >> mVersion >> mStatus) || !mVersion.starts_with("HTTP/") || mStatus != 200) {
-    return end(kSendFailed);
+void LogReportHandler::parse() {
+  for (size_t before = 0; !is_over() && mInput->size() > 0 && mInput->size() != before;) {
+    before = mInput->size();
+    mParser.consume(mExchange, mInput);
   }
-  std::getline(line, mMessage);
+}
+
+void LogReportHandler::handle_read_status_line(const error_code& error) {
+  if (error || mParser.is_erroneous()) return end(kSendFailed);
+  if (mParser.state() <= Parser::expecting_newline_1) {
+    return read(&LogReportHandler::handle_read_status_line);
+  }
+  if (status_code() != 200) return end(kSendFailed);
   handle_read_headers({});
 }
 
 void LogReportHandler::handle_read_headers(const error_code& error) {
-  if (error) return end(kSendFailed);
-  if (!mAnswer.starts_with("\r\n") && mAnswer.find("\r\n\r\n") == mAnswer.npos) {
-    return read(&LogReportHandler::handle_read_headers);
-  }
-  for (std::string line = take_line(); !line.empty(); line = take_line()) {
-    const size_t separator = line.find(": ");
-    if (separator == line.npos) continue;
-    mHeaders.push_back({line.substr(0, separator), line.substr(separator + 2)});
-    if (mHeaders.back().name == "Content-Length") mRemaining = LeadingInt32(mHeaders.back().value);
-  }
-  take_body();
+  if (error || mParser.is_erroneous()) return end(kSendFailed);
+  if (!mParser.header_finished()) return read(&LogReportHandler::handle_read_headers);
   // Even with the whole body at hand: the collector, which keeps the connection alive, closes it.
   read(&LogReportHandler::handle_read_content);
 }
 
 void LogReportHandler::handle_read_content(const error_code& error) {
-  take_body();
-  if (mRemaining <= 0) return end(kSendOk);
-  if (error) return end(kSendFailed);
+  if (error && !is_over()) mParser.end_of_input(mExchange, mInput);
+  if (mParser.is_finished()) {
+    if (const auto body = mParser.take_body()) mBody = body->view();
+    return end(kSendOk);
+  }
+  if (error || mParser.is_erroneous()) return end(kSendFailed);
   read(&LogReportHandler::handle_read_content);
-}
-
-std::string LogReportHandler::take_line() {
-  std::string line = mAnswer.substr(0, mAnswer.find("\r\n"));
-  mAnswer.erase(0, line.size() + 2);
-  return line;
-}
-
-void LogReportHandler::take_body() {
-  mRemaining -= std::ssize(mAnswer);
-  mBody += std::exchange(mAnswer, {});
 }
 
 }  // namespace mac::svc::mxget

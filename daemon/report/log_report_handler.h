@@ -1,6 +1,6 @@
 #pragma once
 
-#include <array>
+#include <algorithm>
 #include <boost/asio/io_service.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/steady_timer.hpp>
@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "common/xo/util/message_block.h"
+#include "daemon/net/http_parser.h"
 #include "daemon/net/tcp_link.h"
 
 namespace mac::svc::mxget {
@@ -50,10 +51,14 @@ class LogReportHandler : public std::enable_shared_from_this<LogReportHandler> {
   int connect(const std::string& host, uint16_t port, Blocks request,
               const LogClientCbFuncTable& callbacks);
 
-  const std::string& http_version() const { return mVersion; }
-  unsigned status_code() const { return mStatus; }
-  const std::string& status_message() const { return mMessage; }
-  const std::vector<HttpHeader>& headers() const { return mHeaders; }
+  std::string http_version() const { return mParser.version(); }
+  unsigned status_code() const { return std::max(mParser.status(), 0); }
+  const std::string& status_message() const { return mParser.reason(); }
+  std::vector<HttpHeader> headers() const {
+    std::vector<HttpHeader> all;
+    for (const auto& [name, value] : mParser.headers()) all.push_back({name, value});
+    return all;
+  }
   const std::string& body() const { return mBody; }
 
  private:
@@ -70,8 +75,8 @@ class LogReportHandler : public std::enable_shared_from_this<LogReportHandler> {
 
   void connect_next();
   void read(Step next);
-  std::string take_line();
-  void take_body();
+  void parse();
+  bool is_over() const { return mParser.is_finished() || mParser.is_erroneous(); }
   void expire();
   void end(LogClientCbFuncTable::Callback LogClientCbFuncTable::*outcome);
 
@@ -87,14 +92,11 @@ class LogReportHandler : public std::enable_shared_from_this<LogReportHandler> {
   Blocks mRequest;
   LogClientCbFuncTable mCallbacks;
 
-  std::array<char, 4096> mRoom{};
-  std::string mAnswer;  // read, and not yet taken apart
-  std::string mVersion;
-  unsigned mStatus = 0;
-  std::string mMessage;
-  std::vector<HttpHeader> mHeaders;
+  ::mxget::http_exchange mExchange;
+  ::mxget::http_response_parser mParser;
+  ::mxget::buffer_ptr mInput = std::make_shared<::mxget::buffer>();  // read, and not yet parsed
+  size_t mReceived = 0;
   std::string mBody;
-  int64_t mRemaining = 0;
 };
 
 }  // namespace mac::svc::mxget
