@@ -96,6 +96,21 @@ TEST_F(Program, AnswersEachCommandWithItsMembersInOrder) {
               testing::AllOf(HasSubstr("ID_VERSION: 4.0.2.1102\n"), Not(HasSubstr("hush"))));
 }
 
+TEST_F(Program, SleepsWhileThereIsNothingToDo) {
+  DaemonUnderTest daemon(mHome.path());
+  daemon.ask("pause 1");
+  const auto wakeUps = [&] {
+    const std::string status =
+        ReadWholeFile("/proc/" + std::to_string(daemon.pid()) + "/status").value();
+    const std::string mark = "\nvoluntary_ctxt_switches:";
+    return std::stol(status.substr(status.find(mark) + mark.size()));
+  };
+  const long before = wakeUps();
+  std::this_thread::sleep_for(500ms);
+  EXPECT_LE(wakeUps() - before, 5);
+  daemon.exit();
+}
+
 TEST_F(Program, HelpsAPersonAtTheConsole) {
   DaemonUnderTest daemon(mHome.path(), {MXGET, "--idle", "pnseg://a"});
   daemon.write("help\nhelp me\nlist\n\n{oops\nadd\ndump 2\ndump 1\ndump shm\nmodule\nexit");

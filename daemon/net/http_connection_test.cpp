@@ -18,6 +18,7 @@
 
 using namespace mxget;
 using namespace std::chrono_literals;
+using namespace std::string_literals;
 using boost::asio::ip::tcp;
 using boost::system::error_code;
 using testing::ElementsAre;
@@ -138,10 +139,21 @@ TEST_F(Connection, WhatCameBeforeABreakIsHandedOver) {
 }
 
 TEST_F(Connection, AnEndlessAnswerIsGivenUp) {
-  server.serve("/", {.body = std::string(kMaxWholeAnswer + 1, 'x'), .chunked = true});
-  EXPECT_EQ(Exchange(true).get(server.url("/")).end(), error_code(invalid_response));
+  boost::asio::io_service service;
+  tcp::acceptor acceptor(service, kAnyLocalPort);
+  const std::string url = "http://127.0.0.1:" + std::to_string(acceptor.local_endpoint().port());
+  auto endless = std::async(std::launch::async, [&] {
+    const std::string some(1 << 20, 'x');
+    for (int answers = 0; answers < 2; ++answers) {
+      tcp::socket peer = acceptor.accept();
+      error_code gone;
+      boost::asio::write(peer, boost::asio::buffer("HTTP/1.1 200 OK\r\n\r\n"s), gone);
+      while (!gone) boost::asio::write(peer, boost::asio::buffer(some), gone);
+    }
+  });
+  EXPECT_EQ(Exchange(true).get(url).end(), error_code(invalid_response));
   std::string body, error;
-  EXPECT_NE(libcurl_get(server.url("/").c_str(), body, error), 0);
+  EXPECT_NE(libcurl_get(url.c_str(), body, error), 0);
   EXPECT_LE(body.size(), kMaxWholeAnswer);
 }
 
