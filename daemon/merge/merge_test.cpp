@@ -8,7 +8,7 @@
 #include <boost/thread/thread_only.hpp>
 #include <fstream>
 #include <future>
-#include <iterator>
+#include <map>
 #include <sstream>
 
 #include "common/osal/whole_file.h"
@@ -98,17 +98,18 @@ class Merge : public testing::Test {
         R"( | awk -F, 'NR == 1 { t = $1 } NF { printf "%.2f %s\n", $1 - t, $2 }')");
   }
 
-  // When each packet of a track is due, in the order of time and counted from the first picture.
-  static std::vector<double> moments(const std::string& film, const std::string& track) {
-    const auto times = [&](const std::string& which) {
-      std::istringstream lines(support::runShell("ffprobe -v error -select_streams " + which +
-                                                 " -show_entries packet=pts_time -of csv=p=0 " +
-                                                 film + " | tr -d , | sort -g"));
-      return std::vector<double>(std::istream_iterator<double>(lines), {});
-    };
-    std::vector<double> found = times(track);
-    const double start = times("v").at(0);
-    for (double& time : found) time -= start;
+  // When each packet of the tracks "video" and "audio" is due, in the order of time and counted
+  // from the first picture.
+  static std::map<std::string, std::vector<double>> moments(const std::string& film) {
+    std::istringstream lines(
+        support::runShell("ffprobe -v error -show_entries packet=codec_type,pts_time -of csv=p=0 " +
+                          film + " | tr , ' ' | sort -g -k2"));
+    std::map<std::string, std::vector<double>> found;
+    for (std::string track, time; lines >> track >> time;) found[track].push_back(std::stod(time));
+    const double start = found["video"].at(0);
+    for (auto& [track, times] : found) {
+      for (double& time : times) time -= start;
+    }
     return found;
   }
 
@@ -197,7 +198,7 @@ TEST_F(Merge, NothingLeavesItsTimeWhenATrackPausesOverAJoint) {
     const char* what;
     const char* container;
     std::string more;
-  } cases[] = {{"few pictures", "mp4", rare + "0"},
+  } cases[] = {{"few pictures", "mkv", rare + "0"},
                {"few reordered pictures", "mp4", rare + "2"},
                {"a pause of the sound", "mp4", "-af 'aselect=lt(t\\,2)+gt(t\\,5)'"},
                {"a pause of the sound", "flv", "-af 'aselect=lt(t\\,2)+gt(t\\,5)'"},
@@ -209,9 +210,9 @@ TEST_F(Merge, NothingLeavesItsTimeWhenATrackPausesOverAJoint) {
     ASSERT_EQ(merge(), kMergeDone);
     const std::string film = mFolder / ("merged."s + container);
     ASSERT_TRUE(WriteWholeFile(film, merged()));
-    for (const char* track : {"v", "a"}) {
-      EXPECT_THAT(moments(film, track),
-                  testing::Pointwise(testing::DoubleNear(0.03), moments(mFilm, track)))
+    const auto expected = moments(mFilm);
+    for (const auto& [track, times] : moments(film)) {
+      EXPECT_THAT(times, testing::Pointwise(testing::DoubleNear(0.03), expected.at(track)))
           << track;
     }
   }

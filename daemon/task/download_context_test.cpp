@@ -5,7 +5,6 @@
 #include <boost/asio/io_context.hpp>
 
 #include "common/xo/runtime/log_manager.h"
-#include "tests/support/temp_folder.h"
 
 namespace mxget {
 namespace {
@@ -201,25 +200,6 @@ TEST_F(DownloadTask, ReportsANetworkFailureWithoutTheUsersTokens) {
                                        "&error_code=0028&user_timestamp=[0-9]+&ip=&userid="
                                        "&player_version=MAC0&vip=1&os=MAC1"));
   EXPECT_THAT(reports[0], Not(HasSubstr("SECRET")));
-}
-
-TEST_F(DownloadTask, TheDestinationDecidesWhereSegmentsLie) {
-  const support::TempFolder folder;
-  const auto before = std::filesystem::current_path();
-  std::filesystem::current_path(folder.path());
-  const struct {
-    std::string name;
-    int result;
-    std::string temp;
-  } cases[] = {{"", -22, ""}, {"/film", -1, ""}, {"film", 0, ""}, {"./a/film", 0, "./a/temp"}};
-  for (const auto& [name, result, temp] : cases) {
-    source plain;
-    EXPECT_EQ(plain.store_name(name), result) << name;
-    EXPECT_EQ(plain.store_name(), result == 0 ? name : "");
-    EXPECT_EQ(plain.temp_folder(), temp);
-  }
-  EXPECT_TRUE(std::filesystem::is_directory("a/temp"));
-  std::filesystem::current_path(before);
 }
 
 }  // namespace

@@ -1,14 +1,8 @@
 #include "daemon/task/source.h"
 
-#include <unistd.h>
-
-#include <filesystem>
 #include <optional>
 
-#include "common/osal/product_folders.h"
 #include "common/xo/runtime/log_manager.h"
-#include "common/xo/util/files.h"
-#include "common/xo/util/paths.h"
 #include "daemon/task/download_context.h"
 #include "daemon/task/task_codes.h"
 
@@ -25,17 +19,6 @@ std::optional<task_host::source_kind> kind_of(const std::string& url) {
     return task_host::source_kind::sister_service;
   }
   return std::nullopt;
-}
-
-// A destination that begins with "./" keeps its segments beside it. Those of others lie beside the
-// program, or in the cache folder when it is installed where users can't write.
-std::string temp_base(const std::string& destinationFolder) {
-  std::error_code ignored;
-  if (std::filesystem::is_directory(destinationFolder.substr(0, 2), ignored)) {
-    return destinationFolder;
-  }
-  const std::string beside = xo::utils::get_executable_image_path();
-  return access(beside.c_str(), W_OK) == 0 ? beside : FolderPath(ProductFolder::kCache).string();
 }
 
 }  // namespace
@@ -108,7 +91,6 @@ std::string source::store_name() const {
 int source::store_name(const std::string& path) {
   logger().log(LM_INFO, "[INFO][source::store_name] filepath s = %s\n", path.c_str());
   if (path.empty()) return kInvalidArgument;
-  if (temp_folder().empty() && choose_temp_folder(path) < 0) return -1;
   replace_store_name(path);
   return 0;
 }
@@ -116,20 +98,6 @@ int source::store_name(const std::string& path) {
 void source::replace_store_name(const std::string& path) {
   std::lock_guard lock(mTextLock);
   mStoreName = path;
-}
-
-int source::choose_temp_folder(const std::string& storeName) {
-  size_t separator = storeName.rfind('/');
-  if (separator == std::string::npos) separator = storeName.rfind('\\');
-  if (separator == std::string::npos) return 0;
-  if (separator == 0) return -1;
-
-  const std::string folder =
-      xo::utils::combine_path_name(temp_base(storeName.substr(0, separator + 1)), "temp");
-  temp_folder(folder);
-  xo::utils::ensure_directory_path(folder);
-  logger().log(LM_INFO, "[INFO][source::store_name] temp_folder_ = %s\n", folder.c_str());
-  return 0;
 }
 
 void source::timestamp(int selector, int64_t seconds) {

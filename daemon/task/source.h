@@ -111,7 +111,7 @@ class source : public download_context_closure {
   std::string temp_folder() const;
   void temp_folder(const std::string& path);
   std::string store_name() const;
-  /// The destination. Also chooses and creates the temp folder when there is none yet.
+  /// The destination. -22 when it is empty.
   int store_name(const std::string& path);
 
   /// Selector 0 is the time of the first open, in seconds since 1970; there are no others.
@@ -126,8 +126,6 @@ class source : public download_context_closure {
   std::atomic<int> mSegmentCount{1};
 
  private:
-  int choose_temp_folder(const std::string& storeName);
-
   std::string mResourceName;
   bool mEncrypt = false;
   std::atomic<State> mState{IDLE};
