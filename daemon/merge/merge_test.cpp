@@ -261,6 +261,21 @@ TEST_F(Merge, TheMetadataOfAnFlvTellsWhereItsKeyFramesAre) {
   }
 }
 
+TEST_F(Merge, AnFlvWithoutTimesHasNoInfiniteRate) {
+  download(kFlv);
+  for (const std::string& file : mFiles) {
+    std::string media = media_of(file);
+    for (size_t tag = 13; tag < media.size(); tag += 15 + number_at(media, tag + 1, 3)) {
+      media.replace(tag + 4, 4, 4, '\0');
+    }
+    set_media(file, media);
+  }
+  ASSERT_EQ(merge(), kMergeDone);
+  for (const char* rate : {"framerate", "videodatarate", "audiodatarate"}) {
+    EXPECT_EQ(flv_property(merged(), rate), 0) << rate;
+  }
+}
+
 TEST_F(Merge, ASingleSegmentIsCopied) {
   download(kFlv, 10);
   const std::string media = media_of(mFiles.at(0));
