@@ -185,8 +185,9 @@ void http_connection::handle_timeout(const error_code& error, std::chrono::milli
 }
 
 void http_connection::handle_connection_idle_timeout() {
-  if (server_side_ || !no_data_yet_ || attempts_ >= max_attempts_)
+  if (server_side_ || !no_data_yet_ || attempts_ >= max_attempts_) {
     return break_off(conn_idle_timeout);
+  }
   handle_connect(conn_idle_timeout, socket_->id());
 }
 

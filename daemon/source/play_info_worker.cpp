@@ -39,8 +39,9 @@ class source_mv_resource::play_info_worker {
 
     mTask = mSource->task();
     if (!mTask || mTask->stopped()) return finish(OPENING);
-    if (result != 0)
+    if (result != 0) {
       return on_failed_transfer(result, error, body.empty() && is_unanswered(result));
+    }
     mTask->reset_connection_failures();
     if (body.empty()) return on_empty_answer(error);
     on_answer(std::make_shared<buffer>(body));

@@ -66,8 +66,9 @@ void source_mv_resource::read_dvd(const cJSON* dvd, const char* languageMember,
   video.head = LeadingInt32(json::text(dvd, "head", "-1"));
   video.tail = LeadingInt32(json::text(dvd, "tail", "-1"));
   for (const cJSON* version : json::elements(json::member(dvd, "audiolang"))) {
-    if (json::text(version, "vid") == wanted_vid())
+    if (json::text(version, "vid") == wanted_vid()) {
       mLanguageCode = json::text(version, languageMember);
+    }
   }
 }
 

@@ -136,10 +136,9 @@ void source_mx_resource_base::get_cache_name(std::vector<std::string>& names) co
   const std::scoped_lock lock(mLock);
   segment_swap_filenames(names);
   if (mMergeDest.empty()) return;
-  names.push_back(std::filesystem::absolute(note_of_film()));
-  for (const char* ending : {".tmp", ".tmp.enc"}) {
+  for (const std::string& file : {note_of_film(), mMergeDest + ".tmp", mMergeDest + ".tmp.enc"}) {
     std::error_code ignored;
-    names.push_back(std::filesystem::absolute(mMergeDest + ending, ignored));
+    names.push_back(std::filesystem::absolute(file, ignored));
   }
 }
 
