@@ -9,7 +9,7 @@ namespace multiscreen {
 
 // "01:02:03"
 std::string msToTimeText(int64_t milliseconds);
-// The first piece counts hours. -1 for "NOT_IMPLEMENTED", 0 for the empty text.
+// As the control point reads it.
 int32_t timeTextToSeconds(const std::string& text);
 
 // A way to find renderers and to drive one. Times are milliseconds. Any thread may call.
