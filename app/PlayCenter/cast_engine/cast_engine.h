@@ -15,7 +15,7 @@ class ReachabilityMonitor;
 
 // The casting engine. It keeps the list of renderers through changes of the network, casts a video
 // to one of them, and learns what happens there by asking once a second. Making it starts the UPnP
-// stack and the file server. Main thread only; it is never destroyed.
+// stack; the file server starts with the first file. Main thread only; it is never destroyed.
 class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
                                         public MultiScreenDeviceListener,
                                         public MultiScreenStateListener {
