@@ -70,6 +70,14 @@ TEST_F(Proof, ARealRendererPlaysAFilm) {
   EXPECT_EQ(mHeard.await("set volume"), "set volume 0");
   mPoint.GetVolume("0", "Master", cookie(), tv);
   EXPECT_EQ(mHeard.await("volume"), "volume 0 Master 35");
+
+  // It leaves the network for a moment, and comes back with the film.
+  mList.RemoveDeviceByUdn(renderer.UDN);
+  ASSERT_NE(mHeard.await("removed"), "");
+  mPoint.Search();
+  const DmrDevice returned = awaitListed(renderer.UDN);
+  tv = &returned;
+  EXPECT_EQ(state(), "state 0 PAUSED_PLAYBACK");
   mPoint.Stop("0", cookie(), tv);
   EXPECT_EQ(mHeard.await("stop"), "stop 0");
   EXPECT_EQ(state(), "state 0 STOPPED");

@@ -1,5 +1,7 @@
 #include "common/http_server/http_listener.h"
 
+#include <algorithm>
+#include <atomic>
 #include <csignal>
 #include <deque>
 
@@ -52,18 +54,23 @@ asio::awaitable<http::request<http::string_body>> readRequest(tcp::socket& socke
   co_return request;
 }
 
-using Connections = std::deque<std::weak_ptr<tcp::socket>>;  // oldest first
-
-void makeRoom(Connections& connections) {
-  std::erase_if(connections, [](const auto& connection) { return connection.expired(); });
-  if (connections.size() < kMostConnections) return;
-  if (const auto oldest = connections.front().lock()) {
-    asio::post(oldest->get_executor(), [oldest] {
+// An answer that is under way may be what a television shows.
+template <class Connection>
+void makeRoom(std::deque<std::weak_ptr<Connection>>& oldestFirst) {
+  std::erase_if(oldestFirst, [](const auto& connection) { return connection.expired(); });
+  if (oldestFirst.size() < kMostConnections) return;
+  auto leaving = std::ranges::find_if(oldestFirst, [](const auto& entry) {
+    const auto connection = entry.lock();
+    return !connection || connection->waitsForRequest;
+  });
+  if (leaving == oldestFirst.end()) leaving = oldestFirst.begin();
+  if (const auto connection = leaving->lock()) {
+    asio::post(connection->socket.get_executor(), [connection] {
       boost::system::error_code ignored;
-      oldest->close(ignored);
+      connection->socket.close(ignored);
     });
   }
-  connections.pop_front();
+  oldestFirst.erase(leaving);
 }
 
 void serve(asio::io_context& io) {
@@ -76,6 +83,11 @@ void serve(asio::io_context& io) {
 }
 
 }  // namespace
+
+struct HttpListener::Connection {
+  Socket socket;
+  std::atomic<bool> waitsForRequest = true;
+};
 
 HttpListener::HttpListener(const std::string& address, uint16_t port, int threads,
                            Responder responder)
@@ -92,17 +104,17 @@ std::string HttpListener::baseAddress() const {
 }
 
 asio::awaitable<void> HttpListener::accept() {
-  Connections connections;
+  std::deque<std::weak_ptr<Connection>> connections;
   for (;;) {
     boost::system::error_code error;
     // A strand for each connection, as its timer touches the socket too.
     const auto strand = asio::make_strand(mIo);
-    const auto socket = std::make_shared<Socket>(strand);
-    co_await mAcceptor.async_accept(*socket, asio::redirect_error(use_awaitable, error));
+    const auto connection = std::make_shared<Connection>(Socket(strand));
+    co_await mAcceptor.async_accept(connection->socket, asio::redirect_error(use_awaitable, error));
     if (!error) {
       makeRoom(connections);
-      connections.push_back(socket);
-      asio::co_spawn(strand, converse(socket), asio::detached);
+      connections.push_back(connection);
+      asio::co_spawn(strand, converse(connection), asio::detached);
       continue;
     }
     // Out of descriptors, most likely: some come back when connections end.
@@ -111,12 +123,15 @@ asio::awaitable<void> HttpListener::accept() {
   }
 }
 
-asio::awaitable<void> HttpListener::converse(std::shared_ptr<Socket> socket) {
-  socket->set_option(tcp::no_delay(true));
+asio::awaitable<void> HttpListener::converse(std::shared_ptr<Connection> connection) {
+  Socket& socket = connection->socket;
+  socket.set_option(tcp::no_delay(true));
   boost::beast::flat_buffer buffer;
   for (bool open = true; open;) {
-    const auto request = co_await readRequest(*socket, buffer);
-    const bool complete = co_await mResponder(*socket, readable(request));
+    connection->waitsForRequest = true;
+    const auto request = co_await readRequest(socket, buffer);
+    connection->waitsForRequest = false;
+    const bool complete = co_await mResponder(socket, readable(request));
     open = complete && request.keep_alive();
   }
 }

@@ -16,9 +16,9 @@
 
 namespace service {
 
-// Accepts HTTP/1.1 connections and reads their requests, on threads of its own. The oldest one
-// gives way when there are very many. The destructor drops all connections and waits for the
-// threads.
+// Accepts HTTP/1.1 connections and reads their requests, on threads of its own. When there are very
+// many, the oldest that waits for a request gives way, or else the oldest of all. The destructor
+// drops all connections and waits for the threads.
 class HttpListener {
  public:
   using Socket = boost::asio::ip::tcp::socket;
@@ -34,8 +34,10 @@ class HttpListener {
   std::string baseAddress() const;
 
  private:
+  struct Connection;
+
   boost::asio::awaitable<void> accept();
-  boost::asio::awaitable<void> converse(std::shared_ptr<Socket> socket);
+  boost::asio::awaitable<void> converse(std::shared_ptr<Connection> connection);
 
   const Responder mResponder;
   boost::asio::io_context mIo;

@@ -128,46 +128,81 @@ TEST_F(Core, TheStackRestartsWithRequestsUnderWay) {
   }
 }
 
-TEST(FileServer, GivesOutTheOfferedFilmsAndNothingElse) {
-  constexpr uint64_t kFar = uint64_t{5} << 30;
+class FileServer : public testing::Test {
+ protected:
+  FileServer() { std::ofstream(film).seekp(kFar) << "end"; }
+  ~FileServer() override { core.offerHttpFile({}, {}); }
+
+  static std::string startServer() {
+    MultiScreen& core = *MultiScreen::GetInstance();
+    const upnp::Socket taken = upnp::Socket::listening();
+    EXPECT_NE(core.startHttpServer(taken.port()), 0);
+    int port = 0;
+    EXPECT_TRUE(waitUntil([&] {
+      port = upnp::Socket::listening().port();
+      return core.startHttpServer(port) == 0;
+    }));
+    return std::to_string(port);
+  }
+
+  static std::string runBash(const std::string& script) {
+    return support::runShell("bash -c '" + script + "'");
+  }
+  // Gives the body, the status and the content type.
+  std::string fetch(const std::string& options, const std::string& target) const {
+    return "curl -s -m 30 --noproxy \"*\" --path-as-is -w %{http_code}%{content_type} " + options +
+           " http://127.0.0.1:" + port + target;
+  }
+  // Opens so many connections, each with the request.
+  std::string connections(int count, const std::string& request) const {
+    return "for i in {1.." + std::to_string(count) + "}; do exec {s}<>/dev/tcp/127.0.0.1/" + port +
+           "; printf \"" + request + "\" >&$s; done; ";
+  }
+
+  static constexpr uint64_t kFar = uint64_t{5} << 30;
   const support::TempFolder folder;
   const std::string film = folder / "50% a b.mp4";
-  std::ofstream(film).seekp(kFar) << "end";
-
   MultiScreen& core = *MultiScreen::GetInstance();
   const std::string path = core.convertHttpFileName(film);
-  const std::string gone = core.convertHttpFileName(folder / "gone.mp4");
-  const upnp::Socket taken = upnp::Socket::listening();
-  ASSERT_NE(core.startHttpServer(taken.port()), 0);
-  int port = 0;
-  ASSERT_TRUE(waitUntil([&] {
-    port = upnp::Socket::listening().port();
-    return core.startHttpServer(port) == 0;
-  }));
+  const std::string port = [] {
+    static const std::string first = startServer();  // the server keeps it
+    return first;
+  }();
+};
 
-  const std::string server = "http://127.0.0.1:" + std::to_string(port);
+TEST_F(FileServer, GivesTheRendererTheFilmThatItPlaysAndNothingElse) {
+  const std::string gone = core.convertHttpFileName(folder / "gone.mp4");
   const struct {
-    std::string options, target, wanted;
-  } cases[] = {{"-r " + std::to_string(kFar) + "-", path + "?x=1", "end206video/mp4"},
-               {"-I -o /dev/null", path, "200video/mp4"},
-               {"-X DELETE", path, "405"},
-               {"", path + "x", "404"},
-               {"", "/../etc/passwd", "404"},
-               {"", gone, "404"}};
+    std::string offered, options, target, wanted;
+  } cases[] = {{path, "-r " + std::to_string(kFar) + "-", path + "?x=1", "end206video/mp4"},
+               {path, "-I -o /dev/null", path, "200video/mp4"},
+               {path, "-X DELETE", path, "405"},
+               {path, "", path + "x", "404"},
+               {path, "", "/../etc/passwd", "404"},
+               {gone, "", path, "404"},
+               {gone, "", gone, "404"},
+               {path, "--interface 127.0.0.2", path, "403"},
+               {path, "-H Host:films.example", path, "403"},
+               {path, "-H Host:films.example:" + port, path, "403"}};
   // Meanwhile more connections than the server has threads, or keeps, read nothing.
-  const std::string stalled = "for i in {1..200}; do exec {s}<>/dev/tcp/127.0.0.1/" +
-                              std::to_string(port) + "; printf \"GET " + path +
-                              " HTTP/1.1\\r\\n\\r\\n\" >&$s; done; ";
-  for (const auto& [options, target, wanted] : cases) {
-    const std::string fetch =
-        "curl -s -m 30 --noproxy \"*\" --path-as-is -w %{http_code}%{content_type} ";
-    EXPECT_EQ(
-        support::runShell("bash -c '" + stalled + fetch + options + " " + server + target + "'"),
-        wanted)
-        << options << " " << target;
+  const std::string stalled = connections(200, "GET " + path + " HTTP/1.1\\r\\n\\r\\n");
+  for (const auto& [offered, options, target, wanted] : cases) {
+    core.offerHttpFile(offered, "127.0.0.1");
+    EXPECT_EQ(runBash(stalled + fetch(options, target)), wanted) << options << " " << target;
   }
-  const std::string descriptors = "ls /proc/" + std::to_string(getpid()) + "/fd | wc -l";
-  EXPECT_LT(std::stoi(support::runShell("bash -c '" + stalled + descriptors + "'")), 250);
+  EXPECT_LT(std::stoi(runBash(stalled + "ls /proc/" + std::to_string(getpid()) + "/fd | wc -l")),
+            250);
+  core.offerHttpFile({}, {});
+  EXPECT_EQ(runBash(fetch("", path)), "403") << "after the cast";
+}
+
+TEST_F(FileServer, ManyIdleConnectionsDoNotCutTheFilm) {
+  core.offerHttpFile(path, "127.0.0.1");
+  const std::string first = std::to_string(kFar - 50'000'000);
+  const std::string begin = connections(1, "GET " + path + " HTTP/1.1\\r\\nRange: bytes=" + first +
+                                               "-\\r\\nConnection: close\\r\\n\\r\\n") +
+                            "film=$s; read -u $film; ";
+  EXPECT_GT(std::stoi("0" + runBash(begin + connections(150, "") + "wc -c <&$film")), 50'000'000);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "multiscreen/core/dlna_protocol.h"
 
 #include <algorithm>
+#include <future>
 
 #include "multiscreen/dlna/control_point.h"
 #include "multiscreen/dlna/device_manager.h"
@@ -12,6 +13,19 @@ using dlna::DlnaControlPoint;
 using dlna::kMasterChannel;
 
 constexpr char kInstance[] = "0";
+constexpr std::string_view kMustBeStopped[] = {"Sony Corporation", "Xiaomi"};
+constexpr std::chrono::seconds kLeavingTime{10};
+
+// Only marks that the request has ended.
+class DumyCallbackNew : public MultiScreenCallback<> {
+ public:
+  void onError(int) override { mDone.set_value(); }
+  void onSuccess() override { mDone.set_value(); }
+  void wait() { mDone.get_future().wait_for(kLeavingTime); }
+
+ private:
+  std::promise<void> mDone;
+};
 
 DlnaControlPoint& point() { return *DlnaControlPoint::GetInstance(); }
 dlna::DmrDeviceManager& renderers() { return *dlna::DmrDeviceManager::GetInstance(); }
@@ -77,6 +91,14 @@ ClientInfo Dlna::getCurrentClient() {
 }
 
 void Dlna::setCurrentClient(Text uuid) { selectRenderer(uuid); }
+
+void Dlna::leaveClient(Text uuid) {
+  const auto renderer = renderers().FindDevice(uuid);
+  if (!renderer || !std::ranges::count(kMustBeStopped, renderer->manufacturer)) return;
+  const auto stopped = std::make_shared<DumyCallbackNew>();
+  if (point().Stop(kInstance, std::make_unique<CallParamNew>(stopped), &*renderer) != 0) return;
+  stopped->wait();
+}
 
 std::optional<dlna::DmrDevice> Dlna::selectRenderer(Text uuid) {
   const std::lock_guard lock(mCurrentLock);

@@ -35,6 +35,8 @@ class Dlna : public ProtocolBase, public dlna::QuietDelegate {
   ClientInfo getCurrentClient() override;
   int getProtocolType() override { return kDlnaProtocol; }
   void setCurrentClient(Text uuid) override;
+  // Stops a renderer that would else play on, and waits for that. Others are left as they are.
+  void leaveClient(Text uuid) override;
   int setListener(std::shared_ptr<MultiScreenListener> listener) override;
 
   // The first two give the new syncTimeout.

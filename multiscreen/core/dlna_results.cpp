@@ -35,18 +35,6 @@ int errorOnChannel(int error, const std::string& channel) {
   return error == 0 && channel != dlna::kMasterChannel ? kWrongChannel : error;
 }
 
-// Some renderers fill only the absolute time, and others count it from elsewhere.
-int64_t positionSeconds(const dlna::DmrPositionInfo& answer) {
-  const int64_t relative = timeTextToSeconds(answer.RelTime);
-  const int64_t absolute = timeTextToSeconds(answer.AbsTime);
-  int64_t duration = timeTextToSeconds(answer.TrackDuration);
-  if (duration <= 0) duration = dlna::DmrDeviceManager::GetInstance()->GetPlayingMedia().duration;
-  if (relative == absolute || relative > 0 || (duration > 0 && absolute >= duration)) {
-    return relative;
-  }
-  return std::max<int64_t>(absolute, 0);
-}
-
 }  // namespace
 
 bool Dlna::OnDeviceAdded(Renderer renderer) {
@@ -89,7 +77,8 @@ void Dlna::OnGetMediaInfo(int error, Renderer, const dlna::DmrMediaInfo& answer,
 
 void Dlna::OnGetPositionInfo(int error, Renderer, const dlna::DmrPositionInfo& answer,
                              Request request) {
-  complete(request, error, positionSeconds(answer) * 1000);
+  const auto playing = dlna::DmrDeviceManager::GetInstance()->GetPlayingMedia();
+  complete(request, error, dlna::PositionSeconds(answer, playing.duration) * 1000);
 }
 
 void Dlna::OnGetTransportInfo(int error, Renderer, const dlna::DmrTransportInfo& answer,

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 namespace service {
@@ -10,11 +11,14 @@ class HttpListener;
 
 namespace multiscreen {
 
-// Offers files to the whole local network, with byte ranges. One thread at a time may start it.
+// Gives files to a client on the local network, with byte ranges. One thread at a time may start
+// it.
 class MXWirelessHttpServerRunnable {
  public:
-  // The file for exactly this path of a request; empty when there is none. On the server's threads.
-  using PathMapping = std::function<std::string(const std::string& urlPath)>;
+  // The file for exactly this path of a request; empty when there is none. Nothing for a client
+  // that may not ask. On the server's threads.
+  using PathMapping = std::function<std::optional<std::string>(const std::string& urlPath,
+                                                               const std::string& clientAddress)>;
 
   explicit MXWirelessHttpServerRunnable(PathMapping mapping);
   ~MXWirelessHttpServerRunnable();

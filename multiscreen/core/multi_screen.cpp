@@ -16,7 +16,8 @@ MultiScreen* MultiScreen::GetInstance() {
   return registry;
 }
 
-MultiScreen::MultiScreen() : mFileServer([this](Text path) { return getLocalFilePath(path); }) {
+MultiScreen::MultiScreen()
+    : mFileServer([this](Text path, Text client) { return fileFor(path, client); }) {
   mProtocols.push_back(std::make_unique<Dlna>());
   std::puts("MultiScreen add dlna.");
 }
@@ -64,6 +65,10 @@ int MultiScreen::setCurrentClient(Text uuid) {
   if (!protocol) return noProtocol();
   protocol->setCurrentClient(uuid);
   return 0;
+}
+
+void MultiScreen::leaveClient(Text uuid) {
+  if (ProtocolBase* protocol = protocolOfType(kDlnaProtocol)) protocol->leaveClient(uuid);
 }
 
 int MultiScreen::setVantorData(int retryCount, int timeout) {
@@ -170,6 +175,18 @@ std::string MultiScreen::convertHttpFileName(Text localPath) {
   const std::string name = "/localvideo/" + std::to_string(mFileNames.size());
   mFileNames[name] = localPath;
   return name;
+}
+
+void MultiScreen::offerHttpFile(Text urlPath, Text clientAddress) {
+  const std::lock_guard lock(mFilesLock);
+  mOffer = {urlPath, clientAddress};
+}
+
+std::optional<std::string> MultiScreen::fileFor(Text urlPath, Text clientAddress) {
+  const std::unique_lock lock(mFilesLock);
+  if (clientAddress != mOffer.clientAddress) return std::nullopt;
+  const auto found = mFileNames.find(urlPath);
+  return found == mFileNames.end() || urlPath != mOffer.urlPath ? std::string() : found->second;
 }
 
 std::string MultiScreen::getLocalFilePath(Text urlPath) {

@@ -29,6 +29,8 @@ class MultiScreen {
 
   // These make DLNA the current protocol.
   int setCurrentClient(Text uuid);
+  // For a renderer that another one takes over from. It may wait for ten seconds.
+  void leaveClient(Text uuid);
   int setVantorData(int retryCount, int timeout);
   int setVantorStrData(Text json);
   int enableAutoClean(bool on);
@@ -92,18 +94,28 @@ class MultiScreen {
 
   // 0 when the file server listens, on this port or on that of an earlier call.
   int startHttpServer(int port);
-  // Offers the file under a new path, such as "/localvideo/0", for as long as the process lives.
+  // Gives the file a path of its own, such as "/localvideo/0", for as long as the process lives.
   std::string convertHttpFileName(Text localPath);
+  // The file server answers this client only, and about this path only. At first, and with empty
+  // texts, it answers nobody.
+  void offerHttpFile(Text urlPath, Text clientAddress);
   // Empty for a path that was never given out.
   std::string getLocalFilePath(Text urlPath);
 
  private:
+  struct Offer {
+    std::string urlPath;
+    std::string clientAddress;
+  };
+
   MultiScreen();
 
   int forAll(int (ProtocolBase::*operation)());
   ProtocolBase* protocolOfType(int type) const;
   // The current protocol stays when there is none of that type.
   ProtocolBase* select(int type);
+  // Nothing for a client that is offered none.
+  std::optional<std::string> fileFor(Text urlPath, Text clientAddress);
 
   template <class... Parameter>
   int wait(int (ProtocolBase::*operation)(Parameter...), auto&... arguments) {
@@ -124,6 +136,7 @@ class MultiScreen {
 
   std::mutex mFilesLock;
   std::map<std::string, std::string> mFileNames;  // none is removed, so the size is the next number
+  Offer mOffer;
   std::mutex mServerLock;
   MXWirelessHttpServerRunnable mFileServer;
 };

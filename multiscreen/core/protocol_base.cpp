@@ -63,10 +63,7 @@ std::string msToTimeText(int64_t milliseconds) {
   return text;
 }
 
-int32_t timeTextToSeconds(const std::string& text) {
-  if (text == "NOT_IMPLEMENTED") return -1;
-  return text.empty() ? 0 : dlna::TimeTextToSeconds(text);
-}
+int32_t timeTextToSeconds(const std::string& text) { return dlna::TimeTextToSeconds(text); }
 
 int ProtocolBase::subscribeEvent(Text uuid) {
   return waitFor(syncTimeout, [&](auto done) { subscribeEvent(uuid, done); });

@@ -9,7 +9,7 @@ namespace multiscreen {
 
 // "01:02:03"
 std::string msToTimeText(int64_t milliseconds);
-// The first piece counts hours. -1 for "NOT_IMPLEMENTED", 0 for the empty text.
+// As the control point reads it.
 int32_t timeTextToSeconds(const std::string& text);
 
 // A way to find renderers and to drive one. Times are milliseconds. Any thread may call.
@@ -30,6 +30,7 @@ class ProtocolBase {
   virtual ClientInfo getCurrentClient() = 0;
   virtual int getProtocolType() = 0;
   virtual void setCurrentClient(Text uuid) = 0;
+  virtual void leaveClient(Text /*uuid*/) {}
   virtual int setListener(std::shared_ptr<MultiScreenListener> listener) = 0;
 
   virtual int setVantorDataAndAutoClean(int retryCount, int timeout, bool autoClean) = 0;

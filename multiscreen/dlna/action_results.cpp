@@ -64,15 +64,6 @@ bool isAboutPresentCast(const DmrDevice& asked) {
   return !asked.mediaUri.empty() && asked.mediaUri == manager().GetPlayingMedia().uri;
 }
 
-// Renderers fill only one of the two times, or count the absolute one from elsewhere.
-int32_t positionSeconds(const DmrPositionInfo& answer) {
-  const int32_t duration = TimeTextToSeconds(answer.TrackDuration);
-  const int32_t relative = TimeTextToSeconds(answer.RelTime);
-  const int32_t absolute = TimeTextToSeconds(answer.AbsTime);
-  if (duration <= 0) return 0;
-  return absolute >= duration || relative > 0 ? relative : std::max(absolute, 0);
-}
-
 std::string withPlainAmpersands(std::string uri) {
   ReplaceAll(uri, "&amp;", "&");
   return uri;
@@ -83,7 +74,7 @@ bool isAboutPresentCast(const DmrPositionInfo& answer) {
   const PlayingMedia playing = manager().GetPlayingMedia();
   return withPlainAmpersands(answer.TrackURI) == withPlainAmpersands(playing.uri) &&
          playing.state == PlayingMedia::kCompleted &&
-         (playing.duration <= 0 || positionSeconds(answer) <= playing.duration);
+         (playing.duration <= 0 || PositionSeconds(answer, playing.duration) <= playing.duration);
 }
 
 template <typename Answer>

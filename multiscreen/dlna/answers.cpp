@@ -1,7 +1,10 @@
 #include "multiscreen/dlna/answers.h"
 
+#include <algorithm>
+
 #include "common/osal/ascii_text.h"
 #include "common/osal/number_text.h"
+#include "multiscreen/dlna/text.h"
 
 namespace dlna {
 namespace {
@@ -62,6 +65,18 @@ void ParsePositionInfo(const DmrActionResult& result, DmrPositionInfo& info) {
   answer.read("AbsTime", info.AbsTime);
   answer.read("RelCount", info.RelCount);
   answer.read("AbsCount", info.AbsCount);
+}
+
+// Some renderers fill only the absolute time, and others count it from elsewhere.
+int64_t PositionSeconds(const DmrPositionInfo& answer, int64_t castDuration) {
+  const int64_t relative = TimeTextToSeconds(answer.RelTime);
+  const int64_t absolute = TimeTextToSeconds(answer.AbsTime);
+  int64_t duration = TimeTextToSeconds(answer.TrackDuration);
+  if (duration <= 0) duration = castDuration;
+  if (relative == absolute || relative > 0 || (duration > 0 && absolute >= duration)) {
+    return relative;
+  }
+  return std::max<int64_t>(absolute, 0);
 }
 
 void ParseVolume(const DmrActionResult& result, DmrVolumeInfo& info) {

@@ -53,6 +53,10 @@ void ParsePositionInfo(const DmrActionResult& result, DmrPositionInfo& info);
 void ParseVolume(const DmrActionResult& result, DmrVolumeInfo& info);
 void ParseMute(const DmrActionResult& result, DmrVolumeInfo& info);
 
+// Where the renderer plays, in seconds; -1 when it doesn't tell. The duration of the cast, if
+// known, stands in for one that the answer lacks.
+int64_t PositionSeconds(const DmrPositionInfo& answer, int64_t castDuration);
+
 // None for an empty element too.
 std::optional<std::string> GetFirstElementText(const upnp::XmlNode& document, const char* tag);
 

@@ -24,7 +24,7 @@ void SplitText(std::string_view text, std::string_view delimiters, std::vector<s
 }
 
 int32_t TimeTextToSeconds(std::string_view text) {
-  if (text.empty()) return -1;
+  if (text.empty() || text == "NOT_IMPLEMENTED") return -1;
   std::vector<std::string> pieces;
   SplitText(text, ":", pieces);
   pieces.resize(3);

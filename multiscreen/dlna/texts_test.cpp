@@ -63,7 +63,7 @@ TEST(DeviceText, HasAnAddressOnlyWithAPort) {
 
 TEST(TimeText, CountsFromTheHours) {
   const std::pair<const char*, int32_t> cases[] = {{"", -1},
-                                                   {"NOT_IMPLEMENTED", 0},
+                                                   {"NOT_IMPLEMENTED", -1},
                                                    {"01:02:03.500", 3723},
                                                    {"5:30", 19800},
                                                    {"1:00:00:99", 3600},

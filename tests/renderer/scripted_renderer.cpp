@@ -58,7 +58,8 @@ std::string envelope(const std::string& content) {
          element("s:Body", content) + "</s:Envelope>";
 }
 
-std::string description(const std::string& udn, const std::string& name) {
+std::string description(const std::string& udn, const std::string& name,
+                        const std::string& manufacturer) {
   std::string services;
   for (const std::string service : kServices) {
     services += element("service",
@@ -70,7 +71,7 @@ std::string description(const std::string& udn, const std::string& name) {
   }
   return element(
       "root", element("device", element("deviceType", kDeviceType) + element("friendlyName", name) +
-                                    element("manufacturer", "Acme") + element("UDN", udn) +
+                                    element("manufacturer", manufacturer) + element("UDN", udn) +
                                     element("serviceList", services)));
 }
 
@@ -104,7 +105,8 @@ HttpReply soapFault(int code) {
   return {.body = envelope(element("s:Fault", element("detail", error))), .status = 500};
 }
 
-ScriptedRenderer::ScriptedRenderer(uint16_t ssdpPort, const std::string& name)
+ScriptedRenderer::ScriptedRenderer(uint16_t ssdpPort, const std::string& name,
+                                   const std::string& manufacturer)
     : mSsdpPort(ssdpPort),
       mGroup(upnp::Socket::ssdpListener(ssdpPort)),
       mVariables{{"TransportState", "STOPPED"},
@@ -117,7 +119,7 @@ ScriptedRenderer::ScriptedRenderer(uint16_t ssdpPort, const std::string& name)
   if (!mGroup.joinSsdpGroup(kLoopback) || !mSender.multicastFrom(kLoopback)) {
     throw std::runtime_error("no multicast on the loopback interface");
   }
-  mServer.serve("/description.xml", HttpReply{.body = description(mUdn, name)});
+  mServer.serve("/description.xml", HttpReply{.body = description(mUdn, name, manufacturer)});
   mServer.serve("/AVTransport/event", std::bind_front(&ScriptedRenderer::subscribe, this));
   for (const std::string service : kServices) {
     mServer.serve("/" + service + "/control", std::bind_front(&ScriptedRenderer::perform, this));

@@ -36,8 +36,10 @@ HttpReply soapFault(int code);
 // state, a volume and a mute switch, and sends events. Destroying it makes it fall silent.
 class ScriptedRenderer {
  public:
-  explicit ScriptedRenderer(uint16_t ssdpPort, const std::string& name = "Television");
+  explicit ScriptedRenderer(uint16_t ssdpPort, const std::string& name = "Television",
+                            const std::string& manufacturer = "Acme");
 
+  const std::string& address() const { return mAddress; }
   const std::string& udn() const { return mUdn; }
   std::string location() const { return mServer.url("/description.xml"); }
   std::string controlUrl() const { return mServer.url("/AVTransport/control"); }

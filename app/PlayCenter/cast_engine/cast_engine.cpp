@@ -39,7 +39,6 @@ MXCoreMultiScreevIzudirInternal::MXCoreMultiScreevIzudirInternal(ReachabilityMon
   mSearchTimer.callOnTimeout(this, [this] { p_multiScreenSearch(); });
 
   const bool hasOwnInterface = cast_network::applySettings();
-  startFileServer();
   player->setDeviceListener(this);
   player->setStateListener(this);
   p_configVantor();
@@ -71,10 +70,12 @@ void MXCoreMultiScreevIzudirInternal::startFileServer() {
 }
 
 QString MXCoreMultiScreevIzudirInternal::getHttpFileUrl(const QString& path) {
-  const QString serverPath = player->convertHttpFileName(path);
   const QString address = MXCoreWirelessUtility::getIPAddress();
-  if (address.isNull() || httpServerPort == 0) return {};
-  return "http://" + address + ":" + QString::number(httpServerPort) + serverPath;
+  if (address.isNull()) return {};
+  startFileServer();
+  if (httpServerPort == 0) return {};
+  return "http://" + address + ":" + QString::number(httpServerPort) +
+         player->convertHttpFileName(path);
 }
 
 void MXCoreMultiScreevIzudirInternal::p_configVantor() {
@@ -121,7 +122,7 @@ void MXCoreMultiScreevIzudirInternal::networkChanged(bool isReachable) {
     lastAddedWifiSsid = QString();
     stopStack();
   }
-  if (state != kStopped) p_sendWirelessPlayerErrorEvent();
+  if (mCast.state != kStopped) p_sendWirelessPlayerErrorEvent();
 }
 
 void MXCoreMultiScreevIzudirInternal::checkWifiChange() {
@@ -194,19 +195,18 @@ void MXCoreMultiScreevIzudirInternal::updateDlnaDevList(const QString& addedUuid
     dlnaList.last().deviceFullName = client.name;
     followListedRenderer(dlnaList.last(), client.uuid == addedUuid);
   }
-  if (dlnaList.isEmpty()) playingDevice.reset();
   if (const auto* added = getMultiScreenDevByUuid(addedUuid)) reportIfNew(*added);
   postEvent({{"opType", "updateDeviceList"}, {"networkChange", false}});
 }
 
 void MXCoreMultiScreevIzudirInternal::followListedRenderer(const MXCoreMultiScreenDevice& renderer,
                                                            bool isAdded) {
+  const bool isChosen = playingDevice && playingDevice->uuid == renderer.uuid;
+  if (isChosen) playingDevice = renderer;
   if (renderer.uuid != lastProjUuid) return;
   // Renderers say goodbye and come back while they play. The control point has then forgotten that
-  // this one was chosen, and the next video must find it too.
-  const bool isCasting = state != kStopped;
-  const bool hasReturned = !playingDevice || (isAdded && isCasting);
-  if (playingDevice || isCasting) playingDevice = renderer;
+  // this one was chosen, and its commands must find it too.
+  const bool hasReturned = isChosen ? isAdded : !playingDevice;
   if (hasReturned || std::exchange(isNeedCheckProjInfo, false)) checkAndSyncProjInfo(renderer.uuid);
 }
 

@@ -15,7 +15,7 @@ class ReachabilityMonitor;
 
 // The casting engine. It keeps the list of renderers through changes of the network, casts a video
 // to one of them, and learns what happens there by asking once a second. Making it starts the UPnP
-// stack and the file server. Main thread only; it is never destroyed.
+// stack; the file server starts with the first file. Main thread only; it is never destroyed.
 class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
                                         public MultiScreenDeviceListener,
                                         public MultiScreenStateListener {
@@ -59,10 +59,10 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   void stopEx(bool stopRenderer) override;
   void deInit() override;
 
-  double duration() const override { return total; }
-  double played() const override { return std::max(position, 0.0); }
-  bool isPlaying() const override { return airPlaying; }
-  bool isPausing() const override { return state == kPaused; }
+  double duration() const override { return mCast.total; }
+  double played() const override { return std::max(mCast.position, 0.0); }
+  bool isPlaying() const override { return mCast.airPlaying; }
+  bool isPausing() const override { return mCast.state == kPaused; }
   int64_t playerType() const override { return curPlayerType; }
 
   // The last cast, which is looked for again when its renderer is listed.
@@ -70,14 +70,11 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   void checkAndSyncProjInfo(const QString& uuid);
   void checkProjingUrl(const QString& uri, const QString& uuid);
 
-  State state = kStopped;
-  bool airPlaying = false;
   bool isNeedCheckProjInfo = false;
   bool isHasInitStack = false;
-  int32_t httpServerPort = 0;  // 0 when none was free
-  double position = 0;
-  double total = 0;
+  int32_t httpServerPort = 0;  // 0 until a file is cast, and when none was free
   QList<MXCoreMultiScreenDevice> dlnaList;
+  // The one that the viewer chose, until he leaves it. It may be away.
   std::optional<MXCoreMultiScreenDevice> playingDevice;
   QString currentWifiSsid;
   QString lastAddedWifiSsid;
@@ -93,7 +90,7 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   using Message = MXCoreWirelessPlayerDelegate::Message;
 
   struct Turn {
-    QString uuid;
+    QString uuid;                     // of the renderer that has yet to answer
     uint64_t holder = 0;              // the projection whose request is under way
     std::function<void()> next = {};  // starts the latest projection
   };
@@ -102,6 +99,26 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   struct Question {
     std::weak_ptr<void> request = {};  // expires with it, also when no answer comes
     Clock::time_point askedAt = {};
+  };
+
+  // What belongs to one cast, so that none of it outlives that.
+  struct Cast {
+    State state = kStopped;
+    bool airPlaying = false;
+    double position = 0;  // seconds
+    double total = 0;
+    double startPlayPosition = 0;  // milliseconds
+    bool isRetryProj = false;
+    bool isGetSetAVUrlResult = false;
+    bool isStartSeekInDoubt = false;
+    bool mayTellOldPosition = false;  // the renderer had another video of ours just before
+    std::optional<int64_t> oldPosition = {};
+    int32_t stoppedCount = 0;  // answers in a row
+    Question positionQuestion = {};
+    Question stateQuestion = {};
+    Clock::time_point lastGetStateTime = {};
+    Clock::time_point firstPlayingStateTime = {};
+    std::chrono::seconds projAliveTime{30};
   };
 
   explicit MXCoreMultiScreevIzudirInternal(ReachabilityMonitor* network);
@@ -120,11 +137,13 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   void followListedRenderer(const MXCoreMultiScreenDevice& renderer, bool isAdded);
   void reportIfNew(const MXCoreMultiScreenDevice& renderer);
 
-  void startProjection(const QString& url, const QString& title, double start);
-  void sendStopAndStart(const MXCoreMultiScreenDevice& renderer, const QString& title,
-                        double start);
-  void sendStart(const MXCoreMultiScreenDevice& renderer, const QString& title, double start);
-  void startAccepted(const MXCoreMultiScreenDevice& renderer);
+  void choose(const QVariantMap& deviceInfo);
+  void leaveRenderer();
+  void endCast();
+  bool startProjection(const Cast& next);
+  void sendStopAndStart();
+  void sendStart();
+  void startAccepted();
   void startRejected(int code);
   void beginPlayEvent();
 
@@ -147,7 +166,7 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   void sendError(MXCoreWirelessPlayerDelegate::ErrorCode code);
 
   // A completion for the facade. It does its work on the main thread, and only while no later
-  // projection has begun.
+  // projection has begun and this one has not ended.
   template <class... Value>
   std::function<void(Value...)> onMain(auto work) {
     return [this, asked = mProjection.load(), work](Value... value) {
@@ -186,21 +205,10 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   int32_t remainSearchCount = 0;
 
   std::atomic<uint64_t> mProjection = 0;  // counts them
+  Cast mCast;
   Turn mTurn;
-  QString mWantedUuid;  // of the renderer that the viewer chose last
+  bool mMayRendererPlay = false;  // it took a video of ours, and has not said that it stopped
   int32_t curPlayerType = 0;
-  double startPlayPosition = 0;  // milliseconds
-  bool mIsStartSeekInDoubt = false;
-  bool mMayTellOldPosition = false;  // the renderer had another video of ours just before
-  std::optional<int64_t> mOldPosition;
-  bool isRetryProj = false;
   int32_t tpUrlCount = 0;
-  bool isGetSetAVUrlResult = false;
   bool isUserEverProjectVideo = false;
-  int32_t mStoppedCount = 0;  // answers in a row
-  Question mPositionQuestion;
-  Question mStateQuestion;
-  Clock::time_point lastGetStateTime;
-  Clock::time_point firstPlayingStateTime;
-  std::chrono::seconds projAliveTime{30};
 };

@@ -21,18 +21,18 @@ constexpr double kEndMargin = 5;                   // seconds
 }  // namespace
 
 void MXCoreMultiScreevIzudirInternal::p_keepConnect() {
-  if (state == kPlaying && mayAsk(mPositionQuestion)) {
+  if (mCast.state == kPlaying && mayAsk(mCast.positionQuestion)) {
     player->getCurrentPosition(
-        asking<int64_t>(mPositionQuestion, [this](int64_t time) { positionAnswered(time); }),
+        asking<int64_t>(mCast.positionQuestion, [this](int64_t time) { positionAnswered(time); }),
         nullptr);
   }
-  if (mayAsk(mStateQuestion)) {
+  if (mayAsk(mCast.stateQuestion)) {
     player->getTransportState(
-        asking<QString>(mStateQuestion,
+        asking<QString>(mCast.stateQuestion,
                         [this](const QString& answer) { transportStateAnswered(answer); }),
         nullptr);
   }
-  if (now() - lastGetStateTime <= projAliveTime) return;
+  if (now() - mCast.lastGetStateTime <= mCast.projAliveTime) return;
   positionTimer.stop();
   sendError(MXCoreWirelessPlayerDelegate::kRendererSilent);
   notifyProjAliveTimeout();
@@ -43,96 +43,98 @@ bool MXCoreMultiScreevIzudirInternal::mayAsk(const Question& question) const {
 }
 
 void MXCoreMultiScreevIzudirInternal::positionAnswered(int64_t milliseconds) {
-  if (state == kStopped) return;
+  if (mCast.state == kStopped) return;
   if (milliseconds > 0 && !isOldPosition(milliseconds)) {
     if (std::exchange(isNeedNotifyPlayingSuc, false)) notifyProjSucc();
-    position = static_cast<double>(milliseconds) / 1000;
+    mCast.position = static_cast<double>(milliseconds) / 1000;
     repeatDroppedStartSeek();
     firstSignOfPlay("PROG");
   }
-  lastGetStateTime = now();
+  mCast.lastGetStateTime = now();
   if (delegateAnswers(Message::UpdatePosition)) {
-    delegate->wirelessPlayerUpdatePosition(this, position);
+    delegate->wirelessPlayerUpdatePosition(this, mCast.position);
   }
 }
 
 // Until it plays the new video, a renderer may go on telling where the one before ended. That would
 // end the new one at once, so its position counts only once it has moved.
 bool MXCoreMultiScreevIzudirInternal::isOldPosition(int64_t milliseconds) {
-  if (!mOldPosition) mOldPosition = milliseconds;
-  if (milliseconds != mOldPosition) mMayTellOldPosition = false;
-  return mMayTellOldPosition;
+  if (!mCast.oldPosition) mCast.oldPosition = milliseconds;
+  if (milliseconds != mCast.oldPosition) mCast.mayTellOldPosition = false;
+  return mCast.mayTellOldPosition;
 }
 
 void MXCoreMultiScreevIzudirInternal::transportStateAnswered(const QString& transportState) {
-  lastGetStateTime = now();
+  mCast.lastGetStateTime = now();
   if (transportState == "STOPPED") return stoppedAnswered();
-  mStoppedCount = 0;
+  mCast.stoppedCount = 0;
   if (transportState == "PLAYING") playingAnswered();
   if (transportState == "PAUSED_PLAYBACK") wirelessPlayerPauseEvent();
 }
 
 void MXCoreMultiScreevIzudirInternal::playingAnswered() {
-  if (!std::exchange(isEverGetPlayingState, true)) firstPlayingStateTime = now();
+  if (!std::exchange(isEverGetPlayingState, true)) mCast.firstPlayingStateTime = now();
   wirelessPlayerPlayEvent();
   if (std::exchange(isNeedNotifySuccPlay, false)) notifyProjSuccPlay();
   if (isNeedNotifyTPPlaySuc) {
     firstSignOfPlay("STAT");
-    mIsStartSeekInDoubt = !isLivePlaying;
+    mCast.isStartSeekInDoubt = !isLivePlaying;
   }
 }
 
 // Some renderers say PLAYING before they have opened the stream, and drop a seek until they have.
 void MXCoreMultiScreevIzudirInternal::repeatDroppedStartSeek() {
-  if (!std::exchange(mIsStartSeekInDoubt, false)) return;
-  if (startPlayPosition - position * 1000 > kLongestStartNotSought)
-    seekTo(startPlayPosition / 1000);
+  if (!std::exchange(mCast.isStartSeekInDoubt, false)) return;
+  if (mCast.startPlayPosition - mCast.position * 1000 > kLongestStartNotSought)
+    seekTo(mCast.startPlayPosition / 1000);
 }
 
 void MXCoreMultiScreevIzudirInternal::stoppedAnswered() {
-  const bool hasPlayed = isEverGetPlayingState && state != kStopped;
-  const bool hasSettled = hasPlayed && now() - firstPlayingStateTime > kSettlingTime;
-  if (mStoppedCount++ < kStoppedAnswersForgiven && !hasSettled) return;
-  mStoppedCount = 1;
+  const bool hasPlayed = isEverGetPlayingState && mCast.state != kStopped;
+  const bool hasSettled = hasPlayed && now() - mCast.firstPlayingStateTime > kSettlingTime;
+  if (mCast.stoppedCount++ < kStoppedAnswersForgiven && !hasSettled) return;
+  mCast.stoppedCount = 1;
+  mMayRendererPlay = false;
+  player->offerHttpFile({}, {});
   if (hasPlayed) return wirelessPlayerStopEvent();
   positionTimer.stop();
-  if (state != kStopped) sendError(MXCoreWirelessPlayerDelegate::kStoppedEarly);
+  if (mCast.state != kStopped) sendError(MXCoreWirelessPlayerDelegate::kStoppedEarly);
 }
 
 // A renderer can seek only once it plays.
 void MXCoreMultiScreevIzudirInternal::firstSignOfPlay(const QString& reason) {
   if (!std::exchange(isNeedNotifyTPPlaySuc, false)) return;
   notifyProjSuccEx(reason);
-  if (!isLivePlaying && startPlayPosition > kLongestStartNotSought)
-    seekTo(startPlayPosition / 1000);
+  if (!isLivePlaying && mCast.startPlayPosition > kLongestStartNotSought)
+    seekTo(mCast.startPlayPosition / 1000);
   cancelTryNotifyProjSuccTimeout();
 }
 
 void MXCoreMultiScreevIzudirInternal::wirelessPlayerPlayEvent() {
-  if (state == kPlaying || !delegateAnswers(Message::ContinuePlay)) return;
-  state = kPlaying;
+  if (mCast.state == kPlaying || !delegateAnswers(Message::ContinuePlay)) return;
+  mCast.state = kPlaying;
   delegate->wirelessPlayerContinuePlay(this);
 }
 
 void MXCoreMultiScreevIzudirInternal::wirelessPlayerPauseEvent() {
-  if (state == kPaused || !delegateAnswers(Message::PausePlay)) return;
-  state = kPaused;  // first: the playback manager believes the event only while isPausing()
+  if (mCast.state == kPaused || !delegateAnswers(Message::PausePlay)) return;
+  mCast.state = kPaused;  // first: the playback manager believes the event only while isPausing()
   delegate->wirelessPlayerPausePlay(this);
 }
 
 void MXCoreMultiScreevIzudirInternal::wirelessPlayerStopEvent() {
   positionTimer.stop();
-  if (std::exchange(state, kStopped) == kStopped) return;
+  if (std::exchange(mCast.state, kStopped) == kStopped) return;
   const bool isAtEnd =
-      !lastProjVid.isEmpty() && std::round(position) >= std::round(total) - kEndMargin;
+      !lastProjVid.isEmpty() && std::round(mCast.position) >= std::round(mCast.total) - kEndMargin;
   const bool isLive = projPage == "liveplayer";
-  if (isAtEnd && isLive) position = 0;
+  if (isAtEnd && isLive) mCast.position = 0;
   if (!isAtEnd || isLive) return sendError(MXCoreWirelessPlayerDelegate::kStoppedEarly);
   if (delegateAnswers(Message::EndPlay)) delegate->wirelessPlayerEndPlay(this);
 }
 
 void MXCoreMultiScreevIzudirInternal::p_sendWirelessPlayerErrorEvent() {
   positionTimer.stop();
-  airPlaying = false;
+  mCast.airPlaying = false;
   sendError(MXCoreWirelessPlayerDelegate::kNetworkChanged);
 }

@@ -21,117 +21,126 @@ bool MXCoreMultiScreevIzudirInternal::startPlayWithURL(const QString& url,
                                                        const QVariantMap& deviceInfo,
                                                        const QVariantMap& videoInfo, double start,
                                                        double length) {
-  lastOriUrl = QString();  // after a refusal, a retry must not cast the video before
-  if (url.isNull() || !deviceInfo.contains("type")) return false;
-  const bool isDlna = deviceInfo["type"] == "dlna";
-  mWantedUuid = MVHD_asString(deviceInfo["uuid"]);
-  const auto* renderer = isDlna ? getMultiScreenDevByUuid(mWantedUuid) : nullptr;
+  choose(deviceInfo);
   saveVideoInfo(videoInfo);
   projPage = textOf(deviceInfo["page"]);
-  total = length;
-  position = start;
-  if (!renderer) {
-    if (isDlna) lastOriUrl = url;  // a retry casts it once the renderer is back
-    playingDevice.reset();
-    sendError(MXCoreWirelessPlayerDelegate::kNotStarted);
-    return false;
-  }
-  curPlayerType = 1;
-  playingDevice = *renderer;
-  isRetryProj = false;
-  startProjection(url, textOf(videoInfo["title"]), start);
-  return true;
+  lastOriUrl = url;
+  if (startProjection({.position = start, .total = length})) return true;
+  sendError(MXCoreWirelessPlayerDelegate::kNotStarted);
+  return false;
 }
 
 void MXCoreMultiScreevIzudirInternal::retryPlay() {
-  if (lastOriUrl.isNull()) return;
-  const auto* renderer = getMultiScreenDevByUuid(mWantedUuid);
-  if (!renderer) {
-    playingDevice.reset();
-    startSearchDevice();  // it may be back without having said so
-    return postEvent({{"opType", "showToast"}, {"toast", "请检查电视端网络是否出现异常"}});
+  if (startProjection({.position = mCast.position, .total = mCast.total, .isRetryProj = true})) {
+    return;
   }
-  playingDevice = *renderer;
-  isRetryProj = true;
-  startProjection(lastOriUrl, textOf(videoInfoDic.value("video_title")), position);
+  startSearchDevice();  // the renderer may be back without having said so
+  postEvent({{"opType", "showToast"}, {"toast", "请检查电视端网络是否出现异常"}});
 }
 
-void MXCoreMultiScreevIzudirInternal::startProjection(const QString& url, const QString& title,
-                                                      double start) {
-  // Nothing that the renderer says about the projection before counts for this one.
-  ++mProjection;
-  positionTimer.stop();
-  mStoppedCount = 0;
-  mPositionQuestion = mStateQuestion = {};
-  mIsStartSeekInDoubt = false;
+void MXCoreMultiScreevIzudirInternal::choose(const QVariantMap& deviceInfo) {
+  const bool isDlna = deviceInfo["type"] == "dlna";
+  const QString uuid = MVHD_asString(deviceInfo["uuid"]);
+  if (playingDevice && (!isDlna || playingDevice->uuid != uuid)) leaveRenderer();
+  if (!isDlna || playingDevice) return;
+  playingDevice = MXCoreMultiScreenDevice::createDevice(
+      {.type = ClientObject::kDlna, .name = textOf(deviceInfo["name"]), .uuid = uuid});
+}
 
-  MXCoreMultiScreenDevice renderer = *playingDevice;
-  mMayTellOldPosition = !isRetryProj && isUserEverProjectVideo && renderer.uuid == lastProjUuid;
-  mOldPosition.reset();
-  const bool isBusy = mMayTellOldPosition && state != kStopped;
-  if (isRetryProj || renderer.uuid != mTurn.uuid) mTurn = {};
-  startPlayPosition = start * 1000;
-  state = kPreparing;
-  isGetSetAVUrlResult = false;
+void MXCoreMultiScreevIzudirInternal::leaveRenderer() {
+  if (std::exchange(mMayRendererPlay, false)) {
+    multiscreen_queue.async([this, uuid = playingDevice->uuid] { player->leaveClient(uuid); });
+  }
+  playingDevice.reset();
+}
+
+// Nothing that a renderer says about the cast counts from now on, and it gets no more of a file.
+void MXCoreMultiScreevIzudirInternal::endCast() {
+  ++mProjection;
+  mTurn.next = nullptr;
+  positionTimer.stop();
+  player->offerHttpFile({}, {});
+  mCast = {};
+}
+
+// Casts lastOriUrl to the chosen renderer. False when that is away, but the cast before has ended
+// all the same, and a retry will find what it needs.
+bool MXCoreMultiScreevIzudirInternal::startProjection(const Cast& next) {
+  endCast();
+  mCast = next;
+  auto* renderer = playingDevice ? getMultiScreenDevByUuid(playingDevice->uuid) : nullptr;
+  if (!renderer || lastOriUrl.isNull()) return false;
+
+  curPlayerType = 1;
+  curPlayingUrl = lastOriUrl;
+  if (switches().isAddURLTag()) curPlayingUrl += castUrlTag(*renderer, appVersion, tpUrlCount++);
+  playingDevice = *renderer;
+  mCast.mayTellOldPosition = isUserEverProjectVideo && renderer->uuid == lastProjUuid;
+  if (mCast.isRetryProj || renderer->uuid != mTurn.uuid) mTurn = {};
+  mCast.startPlayPosition = mCast.position * 1000;
+  mCast.state = kPreparing;
   if (delegateAnswers(Message::Preparing)) delegate->wirelessPlayerPreparing(this);
 
-  curPlayingUrl = lastOriUrl = url;
-  if (switches().isAddURLTag()) curPlayingUrl += castUrlTag(renderer, appVersion, tpUrlCount++);
   isEverGetPlayingState = false;
-  currentZTDeviceInfo = renderer.toZTDictionary();
-  notifyProjReqStart(std::exchange(isRetryProj, false));
+  currentZTDeviceInfo = playingDevice->toZTDictionary();
+  notifyProjReqStart(std::exchange(mCast.isRetryProj, false));
   lastProjVid = presentText(textOf(videoInfoDic.value("video_id")));
-  lastProjUuid = renderer.uuid;
+  lastProjUuid = playingDevice->uuid;
 
-  if (mTurn.holder != 0) {
-    mTurn.next = [=, this] { sendStopAndStart(renderer, title, start); };
-  } else if (isBusy) {
-    sendStopAndStart(renderer, title, start);
+  // Some renderers take a new address while they play, and play the old one on.
+  const auto begin = [this, mayPlay = mMayRendererPlay] {
+    mayPlay ? sendStopAndStart() : sendStart();
+  };
+  if (mTurn.holder == 0) {
+    begin();
   } else {
-    sendStart(renderer, title, start);
+    mTurn.next = begin;
   }
+  return true;
 }
 
-// Some renderers take a new address while they play, and play the old one on.
-void MXCoreMultiScreevIzudirInternal::sendStopAndStart(const MXCoreMultiScreenDevice& renderer,
-                                                       const QString& title, double start) {
-  const auto goOn = [=, this](auto...) { sendStart(renderer, title, start); };
-  player->stop(holdingTurn<>(renderer.uuid, goOn), holdingTurn<int>(renderer.uuid, goOn));
+void MXCoreMultiScreevIzudirInternal::sendStopAndStart() {
+  const QString uuid = playingDevice->uuid;
+  const auto goOn = [this](auto...) { sendStart(); };
+  player->stop(holdingTurn<>(uuid, goOn), holdingTurn<int>(uuid, goOn));
 }
 
-void MXCoreMultiScreevIzudirInternal::sendStart(const MXCoreMultiScreenDevice& renderer,
-                                                const QString& title, double start) {
-  if (state == kStopped) return;  // the viewer has left meanwhile
+void MXCoreMultiScreevIzudirInternal::sendStart() {
+  const MXCoreMultiScreenDevice renderer = *playingDevice;
+  mMayRendererPlay = true;
+  player->offerHttpFile(curPlayingUrl, renderer.ip);
   player->startWithClient(
       renderer, curPlayingUrl,
-      castMetadata(renderer, curPlayingUrl, title, videoInfoDic, appVersion), millisecondsOf(start),
-      millisecondsOf(total),
-      holdingTurn<>(renderer.uuid, [this, renderer] { startAccepted(renderer); }),
+      castMetadata(renderer, curPlayingUrl, textOf(videoInfoDic.value("video_title")), videoInfoDic,
+                   appVersion),
+      millisecondsOf(mCast.position), millisecondsOf(mCast.total),
+      holdingTurn<>(renderer.uuid, [this] { startAccepted(); }),
       holdingTurn<int>(renderer.uuid, [this](int code) { startRejected(code); }));
-  lastGetStateTime = now();
-  projAliveTime = std::chrono::seconds(switches().projAliveTimeout());
+  mCast.lastGetStateTime = now();
+  mCast.projAliveTime = std::chrono::seconds(switches().projAliveTimeout());
 }
 
-void MXCoreMultiScreevIzudirInternal::startAccepted(const MXCoreMultiScreenDevice& renderer) {
-  isGetSetAVUrlResult = true;
+void MXCoreMultiScreevIzudirInternal::startAccepted() {
+  mCast.isGetSetAVUrlResult = true;
   isNeedNotifyPlayingSuc = isNeedNotifySuccPlay = isNeedNotifyTPPlaySuc = true;
   isEverGetPlayingState = false;
   beginPlayEvent();
   notifyProjReqResult(0);
-  saveLastDlnaProjInfo(renderer.uuid, lastProjVid, renderer.isRCSDev());
+  saveLastDlnaProjInfo(playingDevice->uuid, lastProjVid, playingDevice->isRCSDev());
   tryNotifyProjSuccTimeout();
 }
 
 void MXCoreMultiScreevIzudirInternal::startRejected(int code) {
-  isGetSetAVUrlResult = true;
+  mCast.isGetSetAVUrlResult = true;
+  player->offerHttpFile({}, {});
   sendError(MXCoreWirelessPlayerDelegate::kNotStarted);
   notifyProjReqResult(code);
 }
 
 void MXCoreMultiScreevIzudirInternal::beginPlayEvent() {
-  if (state == kStopped) return;
-  airPlaying = true;
-  state = kPlaying;
+  if (mCast.state == kStopped) return;
+  mCast.airPlaying = true;
+  mCast.state = kPlaying;
   player->setStateListener(this);
   isUserEverProjectVideo = true;
   p_startTimer();
@@ -144,23 +153,23 @@ void MXCoreMultiScreevIzudirInternal::sendError(MXCoreWirelessPlayerDelegate::Er
 }
 
 void MXCoreMultiScreevIzudirInternal::play() {
-  if (state == kPlaying || !isGetSetAVUrlResult) return;
-  airPlaying = true;
-  state = kPlaying;
+  if (mCast.state == kPlaying || !mCast.isGetSetAVUrlResult) return;
+  mCast.airPlaying = true;
+  mCast.state = kPlaying;
   player->play(nullptr, nullptr);
 }
 
 void MXCoreMultiScreevIzudirInternal::pause() {
-  if (state == kPaused) return;
-  airPlaying = true;
-  state = kPaused;
+  if (mCast.state == kPaused || mCast.state == kStopped) return;
+  mCast.airPlaying = true;
+  mCast.state = kPaused;
   player->pause(nullptr, nullptr);
 }
 
 void MXCoreMultiScreevIzudirInternal::seekTo(double seconds) {
-  if (state == kStopped || state == kPreparing) return;
-  mIsStartSeekInDoubt = false;
-  airPlaying = true;
+  if (mCast.state == kStopped || mCast.state == kPreparing) return;
+  mCast.isStartSeekInDoubt = false;
+  mCast.airPlaying = true;
   if (delegateAnswers(Message::SeekDone)) delegate->wirelessPlayerSeekDone(this);
   player->seekTo(millisecondsOf(seconds), nullptr, nullptr);
 }
@@ -170,23 +179,23 @@ void MXCoreMultiScreevIzudirInternal::changeVolume(double fraction) {
 }
 
 void MXCoreMultiScreevIzudirInternal::stop() {
-  if (state != kStopped) delegate = nullptr;
+  if (mCast.state != kStopped) delegate = nullptr;
 }
 
 void MXCoreMultiScreevIzudirInternal::stopEx(bool stopRenderer) {
   if (!stopRenderer) return stop();
-  if (state == kStopped) return;
+  const QString uuid = mMayRendererPlay ? playingDevice->uuid : QString();
   deInit();
-  player->stop(nullptr, nullptr);
+  if (uuid.isNull()) return;
+  const auto nothing = [](auto...) {};  // but the next cast to this renderer waits for it
+  player->stop(holdingTurn<>(uuid, nothing), holdingTurn<int>(uuid, nothing));
 }
 
 void MXCoreMultiScreevIzudirInternal::deInit() {
-  positionTimer.stop();
-  playingDevice.reset();
+  endCast();
   mTurn = {};
-  airPlaying = false;
-  state = kStopped;
-  position = total = startPlayPosition = 0;
+  mMayRendererPlay = false;
+  playingDevice.reset();
   delegate = nullptr;
 }
 
@@ -216,12 +225,14 @@ void MXCoreMultiScreevIzudirInternal::checkAndSyncProjInfo(const QString& uuid) 
 
 void MXCoreMultiScreevIzudirInternal::checkProjingUrl(const QString& uri, const QString& uuid) {
   if (lastProjVid.isNull() || !getMultiScreenDevByUuid(uuid)) return;
+  // A renderer may come back with the video before a cast that it has missed.
+  if (playingDevice && mCast.state == kStopped) return;
   if (!uri.isNull()) {
     const QUrlQuery query{QUrl(uri)};
     if (!query.hasQueryItem("vid")) return;
     if (query.queryItemValue("vid", QUrl::FullyDecoded) != lastProjVid) return;
   }
   isEverGetPlayingState = true;
-  lastGetStateTime = now();
+  mCast.lastGetStateTime = now();
   p_startTimer();
 }

@@ -11,11 +11,13 @@
 #include "app/PlayCenter/cast_engine/cast_engine.h"
 #include "app/PlayCenter/cast_player/device_list_view.h"
 #include "app/PlayCenter/cast_player/wireless_player.h"
+#include "common/osal/whole_file.h"
 #include "multiscreen/dlna/control_point_state.h"
 #include "sdk/support/reachability.h"
 #include "service/local_service.h"
 #include "tests/qt_main/test_window.h"
 #include "tests/renderer/scripted_renderer.h"
+#include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
 
 namespace {
@@ -295,6 +297,7 @@ TEST_F(Cast, AfterTheNetworkHasReturnedARetryGoesOnAtThePosition) {
   ASSERT_TRUE(runUntil([] { return dlna::State().stack == dlna::kStopped; }));
   setConnected(true);
   ASSERT_TRUE(isListed(tv));
+  engine.positionTimer.setInterval(1s);  // it is stopped before it gets the film anew
   player.view()->retryButton->click();
   EXPECT_TRUE(got(tv, "Seek InstanceID=0 Unit=REL_TIME Target=00:00:42"));
   EXPECT_TRUE(shows(Overlay::kCasting));
@@ -306,18 +309,64 @@ TEST_F(Cast, AfterTheNetworkHasReturnedARetryGoesOnAtThePosition) {
   EXPECT_FALSE(player.view());
 }
 
-TEST_F(Cast, ARetryCastsTheFilmThatWasRefusedOnceItsRendererIsBack) {
+TEST_F(Cast, ARefusalEndsTheCastBeforeAndARetryCastsTheNewFilm) {
   playAt(42);
   ASSERT_TRUE(runUntil([&] {
     tv.sayByebye();
     return !engine.getMultiScreenDevByUuid(tv.udn().c_str());
   }));
-  cast(tv, 0, "refused");
+  // As the window does for its next film.
+  player.playWithUrl("http://films/refused", player.currentPlayDeviceInfo(), {{"videoId", "v2"}}, 0,
+                     100, nullptr);
+  EXPECT_FALSE(engine.positionTimer.isActive());
   player.view()->retryButton->click();
   EXPECT_TRUE(player.view()->findChild<QDialog*>()) << "the viewer is not told why";
+
   ASSERT_TRUE(isListed(tv));
+  engine.checkProjingUrl("http://films/1?vid=v1", tv.udn().c_str());
+  EXPECT_FALSE(engine.positionTimer.isActive()) << "it shows the time of the film before";
+  EXPECT_EQ(player.currentTime(), 0);
   player.view()->retryButton->click();
   EXPECT_TRUE(got(tv, "SetAVTransportURI InstanceID=0 CurrentURI=http://films/refused"));
+  EXPECT_TRUE(shows(Overlay::kCasting));
+}
+
+TEST_F(Cast, AFileIsOpenToItsRendererWhileThatPlaysIt) {
+  EXPECT_EQ(engine.httpServerPort, 0) << "a port is open before the first file";
+  const support::TempFolder folder;
+  const std::string film = folder / "film.mp4";
+  ASSERT_TRUE(WriteWholeFile(film, "film"));
+  const QString url = player.getHttpFileUrl(film.c_str());
+  const auto fetch = [&] {
+    return support::runShell("curl -s --noproxy '*' --interface " + tv.address() + " " +
+                             url.toStdString());
+  };
+  const auto castFile = [&] {
+    player.playWithUrl(url, {{"type", "dlna"}, {"uuid", tv.udn().c_str()}}, {}, 0, 100, nullptr);
+    return shows(Overlay::kCasting);
+  };
+  EXPECT_EQ(fetch(), "");
+  ASSERT_TRUE(castFile());
+  EXPECT_EQ(fetch(), "film");
+  player.stopEx(true);
+  EXPECT_EQ(fetch(), "");
+
+  ASSERT_TRUE(castFile());
+  cast(tv, 0, "online");
+  ASSERT_TRUE(shows(Overlay::kCasting));
+  EXPECT_EQ(fetch(), "");
+}
+
+TEST_F(Cast, OnlyARendererThatWouldPlayOnIsStoppedWhenAnotherTakesOver) {
+  const ScriptedRenderer other(ssdpPort(), "Television", "Xiaomi");
+  ASSERT_TRUE(isListed(other));
+  cast(tv);
+  ASSERT_TRUE(got(tv, "SetAVTransportURI"));
+  cast(other);
+  ASSERT_TRUE(got(other, "SetAVTransportURI"));
+  cast(tv);
+  EXPECT_TRUE(got(other, "Stop"));
+  EXPECT_THAT(tv.actions(), testing::Not(testing::Contains(testing::StartsWith("Stop"))));
 }
 
 TEST_F(Cast, AnOpenPanelTakesLateArrivalsAndMarksThoseThatLeft) {

@@ -7,7 +7,7 @@
 
 // How the player's side casts: it drives the one casting engine, keeps the overlay, and relays the
 // engine's events to wirelessDelegate. The instance that began the latest cast gets them. Making
-// the first one starts the UPnP stack and opens a port. Main thread only.
+// the first one starts the UPnP stack. Main thread only.
 class MXCoreWirelessPlayer : public MXCoreCastingPlayer,
                              public MXCoreWirelessPlayerDelegate,
                              public MXCoreWirelessPlayerViewDelegate {

@@ -81,7 +81,7 @@ class MXCoreBaseWirelessPlayer : public QObject {
   virtual void changeVolume(double) {}
   virtual void startSearchDevice() {}
   virtual void stopSearchDevice() {}
-  // Offers a local file to the network. The null text when renderers could not fetch it.
+  // The address by which a local file can be cast. The null text when renderers could not fetch it.
   virtual QString getHttpFileUrl(const QString& /*path*/) { return {}; }
 
   virtual uint64_t getTotalDevCount() const { return 0; }

@@ -1,6 +1,7 @@
 #include "app/PlayCenter/cast_support/multi_screen_object.h"
 
 #include <QFile>
+#include <QUrl>
 
 #include "app/PlayCenter/cast_support/cast_defaults.h"
 #include "multiscreen/core/multi_screen.h"
@@ -160,6 +161,10 @@ int MultiScreenObject::setCurrentClient(const QString& uuid) {
   return m_MultiScreen->setCurrentClient(uuid.toStdString());
 }
 
+void MultiScreenObject::leaveClient(const QString& uuid) {
+  m_MultiScreen->leaveClient(uuid.toStdString());
+}
+
 void MultiScreenObject::setDeviceListener(kit::Weak<MultiScreenDeviceListener> listener) {
   m_MultiScreen->setListener(m_Listener);
   const std::lock_guard lock(m_Listener->lock);
@@ -212,6 +217,10 @@ int MultiScreenObject::startHttpServer(int port) { return m_MultiScreen->startHt
 
 QString MultiScreenObject::convertHttpFileName(const QString& localPath) {
   return outOfCore(m_MultiScreen->convertHttpFileName(QFile::encodeName(localPath).toStdString()));
+}
+
+void MultiScreenObject::offerHttpFile(const QString& url, const QString& clientAddress) {
+  m_MultiScreen->offerHttpFile(QUrl(url).path().toStdString(), clientAddress.toStdString());
 }
 
 int MultiScreenObject::startWithClient(const ClientObject& client, const QString& uri,

@@ -51,6 +51,8 @@ class MultiScreenObject {
   QList<ClientObject> getClients();
   ClientObject getCurrentClient();
   int setCurrentClient(const QString& uuid);
+  // For a renderer that another one takes over from. It may wait for ten seconds.
+  void leaveClient(const QString& uuid);
   void setDeviceListener(kit::Weak<MultiScreenDeviceListener> listener);
   void setStateListener(kit::Weak<MultiScreenStateListener> listener);
 
@@ -66,8 +68,11 @@ class MultiScreenObject {
   bool canSetVolume(uint64_t protocolType);
 
   int startHttpServer(int port);
-  // The path under which the file server offers this file from now on.
+  // The path by which the file server knows this file from now on.
   QString convertHttpFileName(const QString& localPath);
+  // The file server answers this client only, and about this address only. At first, and with empty
+  // texts, it answers nobody.
+  void offerHttpFile(const QString& url, const QString& clientAddress);
 
   // These wait for the renderer. A getter that fails gives 0, false or the null text.
   int startWithClient(const ClientObject& client, const QString& uri, const QString& metadata,

@@ -22,12 +22,16 @@ void PlayerManager::projCurrentVideo(const QVariantMap& deviceInfo) {
         mPlayerModel.getProjVideoStream(mPlayerModel.currentQuality, mPlayerModel.currentLang());
     url = MVHD_stringValueForKey(stream, "m3u8_url");
     end = MVHD_floatValueForKey(stream, "milliseconds_video") / kMillisecondsPerSecond;
-    updateDuration(end);
   } else {
     url = offerLocalFile();
   }
-  if (url.isEmpty()) return;
+  if (url.isEmpty()) {
+    // It plays in the window, and the renderer must not go on with the video before.
+    if (mPlayerModel.isWireless) quitWirelessPlay(true);
+    return;
+  }
 
+  updateDuration(end);    // the end page has put the bar back
   mMediaErrorVC->hide();  // a finished video can be cast from its end page
   addPlayonlineRecord();  // it may be a minute behind the picture
   castPlayer()->playWithUrl(url, deviceInfo,
@@ -110,6 +114,7 @@ void PlayerManager::rlStopPlay() {
   MXCoreWirelessPlayerView* overlay = castPlayer()->view();
   if (!mPlayerModel.isWireless || !overlay) return;
   if (overlay->curViewMode() != MXCoreWirelessPlayerView::kFailed) return;
+  castPlayer()->stopEx(true);
   wirelessModel(false);
   overlay->hide();
 }

@@ -110,6 +110,8 @@ void PlayerManager::featureDidStart() {
   mPlay.playCodes = kFeatureStarted;  // After an advertisement the start record had no code yet.
   if (mPlayer->isLocalPlay() || mPlayerModel.upsMediaInfo.trialTime.isEmpty())
     updateDuration(mPlayer->duration());
+  // Only the engine knows it, and a cast from the end page needs it too.
+  if (mPlayer->isLocalPlay()) mPlayerModel.upsMediaInfo.duration = mPlayer->duration();
   startRender(mPlayer->getVideoSize());
   if (std::exchange(mPlay.hasToldContentService, true)) return;
   QVariantMap started;

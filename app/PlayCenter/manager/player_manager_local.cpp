@@ -82,8 +82,9 @@ void PlayerManager::openLocal(const QVariantMap& request) {
   mTitleVC->hideDownload();
 
   const QVariantMap item = creatLocalVideoParam(path);
+  const double from = MVHD_doubleValueForKey(request, "point");
   const QVariantMap extra{{"enableAD", "1"},
-                          {"from", "-1"},
+                          {"from", from > 0 ? QString::number(MVHD_asLongLong(from)) : "-1"},
                           {"playerSource", "1"},
                           {data_sources::kKey, source.isNull() ? "playlocal" : source}};
   mPlayer->enableWaterMark(false);

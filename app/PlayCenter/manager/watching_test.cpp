@@ -169,6 +169,27 @@ TEST_F(Watching, AFinishedVideoCanBeCastFromItsEndPage) {
   EXPECT_GT(bar->currentTime(), 15);
 }
 
+TEST_F(Watching, AFinishedFileCastFromItsEndPageHasItsLengthAndGoesOnInTheWindow) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  manager.openLocal({{"filepath", support::mediaFile({.seconds = 30}).c_str()}});
+  ASSERT_TRUE(plays());
+  manager.seekPlayer(29);
+  ASSERT_TRUE(eventually([&] { return page->endView->isVisible(); }));
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
+  bar->progressSeekToDouble(0.5);
+  EXPECT_TRUE(eventually([&] {
+    return testing::Value(tv.actions(), testing::Contains(testing::EndsWith("Target=00:00:15")));
+  }));
+  tv.set("RelTime", "0:00:20");
+  ASSERT_TRUE(eventually([&] { return bar->currentTime() == 20; }));
+  cast->view()->stopButton->click();
+  ASSERT_TRUE(plays());
+  EXPECT_GT(bar->currentTime(), 15);
+}
+
 TEST_F(Watching, AFailedCastIsOverWhenItsWindowIsClosed) {
   support::ScriptedRenderer tv(network.ssdpPort());
   tv.script("SetAVTransportURI", support::soapFault(716));
