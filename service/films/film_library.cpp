@@ -2,7 +2,6 @@
 
 #include <sys/stat.h>
 
-#include "service/films/own_films.h"
 #include "service/films/sample_clips.h"
 #include "service/texts.h"
 
@@ -10,13 +9,8 @@ namespace service {
 namespace {
 
 namespace fs = std::filesystem;
-using namespace std::chrono_literals;
-using Clock = std::chrono::steady_clock;
 using std::to_string;
 
-constexpr auto kScanAgainAfter = 3s;
-// Files that a scan has had no time for are listed on trust, until a later scan has read them.
-constexpr auto kReadingTimeOfAScan = 250ms;
 // Cutting a larger film would keep the viewer waiting.
 constexpr uint64_t kLargestCutFilm = 64 << 20;
 constexpr uint64_t kPosterLimitBytes = 256 << 20;
@@ -47,36 +41,11 @@ std::string streamType(const std::string& container, int height) {
 }
 
 FilmLibrary::FilmLibrary(const LibraryOptions& options)
-    : mFolder(options.films.empty() ? fs::path() : fs::absolute(options.films)),
-      mSegmentSeconds(options.segmentSeconds),
+    : mSegmentSeconds(options.segmentSeconds),
       mCuts(options.cache / "cuts", options.cacheLimitBytes),
       mPosters(options.cache / "posters", kPosterLimitBytes),
-      mSamples(options.samples, kSampleLimitBytes) {}
-
-std::shared_ptr<const Catalogue> FilmLibrary::catalogue() {
-  std::error_code ignored;
-  const auto folderTime = fs::last_write_time(mFolder, ignored);
-  const std::scoped_lock lock(mScanLock);
-  if (!mCatalogue || folderTime != mFolderTime || Clock::now() > mScanTime + kScanAgainAfter) {
-    mCatalogue = std::make_shared<const Catalogue>(scan());
-    mScanTime = Clock::now();
-    mFolderTime = folderTime;
-  }
-  return mCatalogue;
-}
-
-std::vector<Title> FilmLibrary::scan() {
-  const auto deadline = Clock::now() + kReadingTimeOfAScan;
-  return scanOwnFilms(mFolder, [&](const fs::path& file) {
-    return (Clock::now() > deadline && !isKnown(file)) || factsOf(file);
-  });
-}
-
-bool FilmLibrary::isKnown(const fs::path& file) {
-  const std::string version = versionOf(file);
-  const std::scoped_lock lock(mFactsLock);
-  return mFacts.contains(version);
-}
+      mSamples(options.samples, kSampleLimitBytes),
+      mCollection(options.films, options.cache / "films") {}
 
 std::optional<FilmFacts> FilmLibrary::factsOf(const fs::path& file) {
   const std::string version = versionOf(file);
@@ -86,20 +55,21 @@ std::optional<FilmFacts> FilmLibrary::factsOf(const fs::path& file) {
 
   const auto facts = probeFilm(file);
   lock.lock();
-  const bool isNews = mFacts.emplace(version, facts).second;
-  lock.unlock();
-  if (isNews && !facts) complain("left out, as it is no film that can be served: " + file.native());
+  mFacts.emplace(version, facts);
   return facts;
 }
 
 int64_t FilmLibrary::milliseconds(const Entry& entry) {
   if (!entry.title.isOwn()) return kSampleSeconds * 1000;
+  if (entry.video.milliseconds > 0) return entry.video.milliseconds;
   return factsOf(entry.video.file).value_or(FilmFacts()).milliseconds;
 }
 
 std::vector<std::string> FilmLibrary::streamTypes(const Entry& entry) {
   if (entry.title.isOwn()) {
-    const int height = factsOf(entry.video.file).value_or(FilmFacts()).height;
+    const int height = entry.video.height > 0
+                           ? entry.video.height
+                           : factsOf(entry.video.file).value_or(FilmFacts()).height;
     return {streamType(containerOf(entry.video.file), height)};
   }
   std::vector<std::string> types;
@@ -193,16 +163,23 @@ std::optional<fs::path> FilmLibrary::playlist(const std::string& name) {
       .get(source->version + "-playlist", std::bind_front(cutPlaylist, source->file));
 }
 
+std::optional<fs::path> FilmLibrary::ownPoster(const Video& video, const Shape& shape) {
+  // A page asks for many, and a client's few connections must not all wait for the drive.
+  const auto hangs = [this] { return mCollection.hangs(); };
+  const auto make = [&](const fs::path& to) {
+    if (hangs()) return false;
+    const int64_t length = video.milliseconds > 0
+                               ? video.milliseconds
+                               : factsOf(video.file).value_or(FilmFacts()).milliseconds;
+    if (length == 0) return false;  // it was listed on trust
+    return makeFramePoster(video.file, length * kPosterAtPercent / 100, shape, to, hangs) ||
+           (!hangs() && makeFramePoster(video.file, 0, shape, to, hangs));
+  };
+  return fileIn(mPosters.get(video.id + "-" + shape.name, make), kPosterFile);
+}
+
 std::optional<fs::path> FilmLibrary::poster(const Entry& entry, bool ofTitle, const Shape& shape) {
-  if (entry.title.isOwn()) {
-    const fs::path& file = entry.video.file;
-    if (!factsOf(file)) return std::nullopt;  // it was listed on trust
-    const auto make = [&](const fs::path& to) {
-      return makeFramePoster(file, milliseconds(entry) * kPosterAtPercent / 100, shape, to) ||
-             makeFramePoster(file, 0, shape, to);
-    };
-    return fileIn(mPosters.get(versionOf(file) + "-" + shape.name, make), kPosterFile);
-  }
+  if (entry.title.isOwn()) return ownPoster(entry.video, shape);
   const std::string& id = ofTitle ? entry.title.id : entry.video.id;
   const std::string& name = ofTitle ? entry.title.name : entry.video.name;
   const auto make = std::bind_front(makeSamplePoster, entry.title.mood, numberOf(id), name, shape);
@@ -210,7 +187,7 @@ std::optional<fs::path> FilmLibrary::poster(const Entry& entry, bool ofTitle, co
 }
 
 std::optional<fs::path> FilmLibrary::mark() const {
-  return fileIn(mSamples.get(kSampleEdition + std::string("-mark"), makeMark), kMarkFile);
+  return fileIn(mSamples.get(kSampleEdition + std::string("-badge"), makeMark), kMarkFile);
 }
 
 }  // namespace service

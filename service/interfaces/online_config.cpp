@@ -21,7 +21,9 @@ Json::Value channelOf(const char* name) {
 Json::Value channels(const Question& question) {
   Json::Value list;
   list.append(channelOf(kHomeChannel));
-  if (question.catalogue().titles().front().isOwn()) list.append(channelOf(kOwnChannel));
+  if (question.catalogue().ownFolder().state != OwnFolder::kNone) {
+    list.append(channelOf(kOwnChannel));
+  }
   for (const Category& category : kCategories) list.append(channelOf(category.name));
   Json::Value& web = list.append(channelOf("发现"))["channelItmes"][0];
   web["type"] = "H5";
