@@ -175,6 +175,7 @@ void OwnCollection::Follower::read(OwnFiles& files) {
   const auto showInTime = [&] {
     if (Clock::now() < nextShow || mIsStopped) return;
     show(files, OwnFolder::kSeen);
+    saveOwnFiles(files, mMemory);
     letAllGo();
     nextShow = Clock::now() + kShowEach;
   };

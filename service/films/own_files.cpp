@@ -195,6 +195,7 @@ OwnFiles loadOwnFiles(const fs::path& file) {
 void saveOwnFiles(const OwnFiles& files, const fs::path& file) {
   std::ostringstream text;
   for (const OwnFile& film : files.films) {
+    if (film.id.empty()) continue;
     text << kFilmLine << ' ' << film.size << ' ' << film.time << ' ' << film.print << ' ' << film.id
          << ' ' << film.isProbed << ' ' << film.facts.width << ' ' << film.facts.height << ' '
          << film.facts.milliseconds << ' ' << film.facts.canBeCut << ' ' << film.path << '\0';

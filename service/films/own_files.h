@@ -52,6 +52,7 @@ bool identify(const std::filesystem::path& folder, const OwnFiles& known, OwnFil
 // Reads a film's head. A drive that has just gone is no reason to take it for something else.
 void probe(const std::filesystem::path& folder, OwnFile& file);
 
+// Those without an id are not kept.
 OwnFiles loadOwnFiles(const std::filesystem::path& file);
 void saveOwnFiles(const OwnFiles& files, const std::filesystem::path& file);
 

@@ -322,6 +322,7 @@ void Shelves::addShow(const std::string& name, Parts parts) {
 void Shelves::addFilm(const std::string& name, const OwnFile& film, const Parts& extras) {
   Title title{film.id, name, kFilms, !extras.empty(), {videoOf(film, name)}};
   title.time = film.time;
+  title.needsNames = title.isShow;
   for (const Part& extra : extras) {
     title.videos.push_back(videoOf(*extra.file, nameOf(name, extra.name)));
     title.videos.back().number = static_cast<int>(title.videos.size());

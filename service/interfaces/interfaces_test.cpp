@@ -114,10 +114,10 @@ TEST_F(Interfaces, AnEmptyFolderTellsWhereFilmsBelongAndAMissingOneThatItIs) {
 }
 
 TEST_F(Interfaces, TheHomePageBeginsWithTheNewestFilmThatTheViewerHasNotSeen) {
-  for (const char* name : {"a.mp4", "b.mp4", "c.mp4"}) {
+  for (const auto& [name, age] : {std::pair("a.mp4", 2), {"b.mp4", 1}, {"c.mp4", 3}}) {
     copy_file(support::mediaFile(), mFilms / name);
-    last_write_time(mFilms / name, std::filesystem::file_time_type::clock::now() -
-                                       std::chrono::hours(std::string(name) == "b.mp4" ? 1 : 2));
+    last_write_time(mFilms / name,
+                    std::filesystem::file_time_type::clock::now() - std::chrono::hours(age));
   }
   const auto first = [&] {
     return get("/columnbus?channel=精选&systemInfo=" + encoded(R"({"ztdid":"device"})"))
