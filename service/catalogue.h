@@ -33,9 +33,10 @@ struct Video {
 
   // Only the user's have these.
   std::filesystem::path file = {};
-  std::vector<Subtitle> subtitles = {};  // the one to play comes first
-  std::string pathId = {};               // was its id once, and is still in histories
-  int64_t milliseconds = 0;              // 0 until the file's head is read
+  std::vector<std::filesystem::path> furtherFiles = {};  // of a film that lies in several
+  std::vector<Subtitle> subtitles = {};                  // the one to play comes first
+  std::string pathId = {};   // was its id once, and is still in histories
+  int64_t milliseconds = 0;  // 0 until the file's head is read
   int height = 0;
 };
 

@@ -2,6 +2,8 @@
 
 #include <sys/stat.h>
 
+#include <span>
+
 #include "service/films/sample_clips.h"
 #include "service/texts.h"
 
@@ -109,7 +111,8 @@ auto FilmLibrary::sourceOf(const std::string& name) -> std::optional<Source> {
   if (const auto entry = titles->find(name); entry && entry->title.isOwn()) {
     const fs::path& file = entry->video.file;
     const auto facts = factsOf(file);
-    return facts ? std::optional(Source{file, versionOf(file), *facts, false}) : std::nullopt;
+    if (!facts) return std::nullopt;
+    return Source{file, versionOf(file), *facts, false, entry->video.furtherFiles};
   }
   const auto sample = titles->find(name.substr(0, name.find('-')));
   if (!sample || sample->title.isOwn()) return std::nullopt;
@@ -121,14 +124,20 @@ auto FilmLibrary::sourceOf(const std::string& name) -> std::optional<Source> {
 
 // Players go by the bytes and not by the ending, and a download of one segment merges nothing.
 bool FilmLibrary::staysUncut(const Source& source) const {
-  return !source.facts.canBeCut ||
+  return !source.facts.canBeCut || !source.furtherFiles.empty() ||
          (mSegmentSeconds == 0 && fs::file_size(source.file) > kLargestCutFilm);
 }
 
-std::optional<std::vector<Segment>> FilmLibrary::segmentsOf(const Source& source) const {
+std::optional<std::vector<Segment>> FilmLibrary::segmentsOf(const Source& source) {
   if (staysUncut(source)) {
-    const auto size = static_cast<int64_t>(fs::file_size(source.file));
-    return {{{source.file, size, source.facts.milliseconds}}};
+    std::vector<fs::path> files = source.furtherFiles;
+    files.insert(files.begin(), source.file);
+    std::vector<Segment> segments;
+    for (const fs::path& file : files) {
+      const int64_t length = factsOf(file).value_or(FilmFacts()).milliseconds;
+      segments.push_back({file, static_cast<int64_t>(fs::file_size(file)), length});
+    }
+    return segments;
   }
   const int seconds =
       source.isSample && mSegmentSeconds == 0 ? kSampleSegmentSeconds : mSegmentSeconds;
@@ -151,8 +160,12 @@ std::shared_ptr<const Film> FilmLibrary::find(const std::string& name) {
   // With the name in it, as videos that share a clip must not share the files of a download.
   const std::string id = md5Text(name + source->version + to_string(mSegmentSeconds)).substr(0, 16);
   const FilmFacts& facts = source->facts;
+  int64_t length = facts.milliseconds;
+  for (const Segment& further : std::span(*segments).subspan(1)) {
+    if (!source->furtherFiles.empty()) length += further.milliseconds;
+  }
   return std::make_shared<const Film>(Film{name, id, containerOf(source->file), facts.width,
-                                           facts.height, facts.milliseconds, std::move(*segments),
+                                           facts.height, length, std::move(*segments),
                                            staysUncut(*source)});
 }
 

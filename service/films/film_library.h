@@ -55,12 +55,13 @@ class FilmLibrary {
     std::string version;  // another after each edit
     FilmFacts facts;
     bool isSample;
+    std::vector<std::filesystem::path> furtherFiles = {};
   };
 
   std::optional<Source> sourceOf(const std::string& name);
   std::optional<Source> sampleSource(const Entry& entry, size_t quality) const;
   bool staysUncut(const Source& source) const;
-  std::optional<std::vector<Segment>> segmentsOf(const Source& source) const;
+  std::optional<std::vector<Segment>> segmentsOf(const Source& source);
   std::optional<std::filesystem::path> ownPoster(const Video& video, const Shape& shape);
   std::optional<FilmFacts> factsOf(const std::filesystem::path& file);
 

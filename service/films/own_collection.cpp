@@ -56,6 +56,7 @@ class OwnCollection::Follower {
   bool hasChanged();
   void look();
   void read(OwnFiles& files);
+  std::vector<OwnFile> knownFilms() const;
   void show(const OwnFiles& files, OwnFolder::State state);
   void letAllGo();
   void noteAnswer() { mLastAnswer = Clock::now(); }
@@ -66,6 +67,7 @@ class OwnCollection::Follower {
 
   // Only the thread has these.
   OwnFiles mFiles;
+  std::vector<OwnFile> mGone;  // they may turn up under another name
   OwnFolder::State mState = OwnFolder::kNone;
   fs::file_time_type mFolderTime;
   Clock::time_point mLookAgainAt;
@@ -162,6 +164,7 @@ void OwnCollection::Follower::look() {
     show(files, state);
     // Without films the folder may be that of a drive which isn't plugged in.
     if (!files.films.empty()) {
+      mGone = vanishedFrom(files, knownFilms());
       mFiles = std::move(files);
       saveOwnFiles(mFiles, mMemory);
     }
@@ -169,8 +172,15 @@ void OwnCollection::Follower::look() {
   mLookAgainAt = Clock::now() + std::max<Clock::duration>(kLookAgainAfter, kRestAfterLook * took);
 }
 
+std::vector<OwnFile> OwnCollection::Follower::knownFilms() const {
+  std::vector<OwnFile> known = mFiles.films;
+  known.insert(known.end(), mGone.begin(), mGone.end());
+  return known;
+}
+
 // Shows what is known meanwhile.
 void OwnCollection::Follower::read(OwnFiles& files) {
+  const std::vector<OwnFile> known = knownFilms();
   auto nextShow = Clock::now() + kReadingTime;
   const auto showInTime = [&] {
     if (Clock::now() < nextShow || mIsStopped) return;
@@ -179,7 +189,7 @@ void OwnCollection::Follower::read(OwnFiles& files) {
     letAllGo();
     nextShow = Clock::now() + kShowEach;
   };
-  while (!identify(mFolder, mFiles, files, [&] {
+  while (!identify(mFolder, known, files, [&] {
     noteAnswer();
     return mIsStopped || Clock::now() > nextShow;
   })) {

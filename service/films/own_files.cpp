@@ -137,7 +137,15 @@ OwnFiles listOwnFiles(const fs::path& folder, const OwnFiles& known,
   return files;
 }
 
-bool identify(const fs::path& folder, const OwnFiles& known, OwnFiles& files,
+std::vector<OwnFile> vanishedFrom(const OwnFiles& files, const std::vector<OwnFile>& known) {
+  std::set<std::string> taken;
+  for (const OwnFile& file : files.films) taken.insert(file.id);
+  std::vector<OwnFile> vanished = known;
+  std::erase_if(vanished, [&](const OwnFile& file) { return taken.contains(file.id); });
+  return vanished;
+}
+
+bool identify(const fs::path& folder, const std::vector<OwnFile>& known, OwnFiles& files,
               const std::function<bool()>& isEnough) {
   inParallel(files.films.size(), [&](size_t i) {
     OwnFile& file = files.films[i];
@@ -147,14 +155,12 @@ bool identify(const fs::path& folder, const OwnFiles& known, OwnFiles& files,
 
   std::set<std::string> taken;
   for (const OwnFile& file : files.films) taken.insert(file.id);
-  std::multimap<std::string, const OwnFile*> vanished;
-  for (const OwnFile& file : known.films) {
-    if (!taken.contains(file.id)) vanished.emplace(file.print, &file);
-  }
+  std::multimap<std::string, std::string> vanished;  // ids by print
+  for (const OwnFile& file : vanishedFrom(files, known)) vanished.emplace(file.print, file.id);
   for (OwnFile& file : files.films) {
     if (!file.id.empty() || file.print.empty()) continue;
     if (const auto moved = vanished.find(file.print); moved != vanished.end()) {
-      file.id = moved->second->id;
+      file.id = moved->second;
       vanished.erase(moved);
     } else {
       file.id = "V" + file.print;

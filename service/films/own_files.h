@@ -46,8 +46,11 @@ OwnFiles listOwnFiles(const std::filesystem::path& folder, const OwnFiles& known
 // Gives new files their ids. One that has only moved since `known` keeps its id. Leaves out those
 // that can't be read; the rest waits for the next call when `isEnough` says so. True when all have
 // their ids.
-bool identify(const std::filesystem::path& folder, const OwnFiles& known, OwnFiles& files,
-              const std::function<bool()>& isEnough);
+bool identify(const std::filesystem::path& folder, const std::vector<OwnFile>& known,
+              OwnFiles& files, const std::function<bool()>& isEnough);
+
+// Those of `known` whose ids no file has.
+std::vector<OwnFile> vanishedFrom(const OwnFiles& files, const std::vector<OwnFile>& known);
 
 // Reads a film's head. A drive that has just gone is no reason to take it for something else.
 void probe(const std::filesystem::path& folder, OwnFile& file);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <span>
 #include <tuple>
 
 #include "common/osal/ascii_text.h"
@@ -58,16 +59,26 @@ std::vector<const OwnFile*> allBelow(const Folder& folder) {
   return files;
 }
 
-// The main film of a folder that was copied from a disc: its largest file, as the longest film of a
-// disc is. Null for other folders.
-const OwnFile* filmOfDisc(const Folder& folder) {
+// The main film of a folder that was copied from a disc: the largest, as the longest film of a disc
+// is. A DVD's lies in files such as "VTS_01_1.VOB", behind its menu's "VTS_01_0.VOB". Empty for
+// other folders.
+std::vector<const OwnFile*> filmOfDisc(const Folder& folder) {
+  std::map<std::string, std::pair<int64_t, std::vector<const OwnFile*>>> films;
   for (const auto& [key, inner] : folder.folders) {
     const std::string name = LowerCase(inner.name);
     if (name != "bdmv" && name != "video_ts") continue;
-    const auto files = allBelow(inner);
-    return files.empty() ? nullptr : *std::ranges::max_element(files, {}, &OwnFile::size);
+    for (const OwnFile* file : allBelow(inner)) {
+      const std::string stem = LowerCase(stemOf(*file));
+      const bool isOfDvd = stem.starts_with("vts_");
+      if (isOfDvd && stem.ends_with("_0")) continue;
+      auto& [size, files] = films[isOfDvd ? stem.substr(0, stem.rfind('_')) : stem];
+      size += file->size;
+      files.push_back(file);
+    }
   }
-  return nullptr;
+  if (films.empty()) return {};
+  return std::ranges::max_element(films, {}, [](const auto& film) { return film.second.first; })
+      ->second.second;
 }
 
 // A video on its way into a title.
@@ -247,9 +258,15 @@ bool Shelves::isOneShow(const Folder& folder, Content& content) {
 }
 
 void Shelves::add(const Folder& folder) {
-  if (const OwnFile* film = filmOfDisc(folder)) {
-    return addFilm(folder.name.empty() ? shownName(mRoot.filename()) : shownName(folder.name),
-                   *film, {});
+  if (const auto files = filmOfDisc(folder); !files.empty()) {
+    addFilm(shownName(folder.name.empty() ? mRoot.filename().native() : folder.name), *files[0],
+            {});
+    Video& film = mTitles.back().videos[0];
+    for (const OwnFile* further : std::span(files).subspan(1)) {
+      film.furtherFiles.push_back(mRoot / further->path);
+      film.milliseconds += further->facts.milliseconds;
+    }
+    return;
   }
   Content content = sortOut(folder);
   const bool isShow = isOneShow(folder, content);
@@ -331,7 +348,8 @@ void Shelves::addFilm(const std::string& name, const OwnFile& film, const Parts&
 }
 
 Video Shelves::videoOf(const OwnFile& file, const std::string& name) const {
-  Video video{file.id, name, 1, mRoot / file.path, subtitlesOf(file)};
+  Video video{file.id, name, 1, mRoot / file.path};
+  video.subtitles = subtitlesOf(file);
   video.pathId = "V" + md5Text(file.path).substr(0, 16);
   video.milliseconds = file.facts.milliseconds;
   video.height = file.facts.height;

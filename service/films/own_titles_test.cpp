@@ -92,6 +92,16 @@ TEST(OwnTitles, FollowTheFoldersThatPeopleHave) {
   for (const auto& c : cases) EXPECT_EQ(shelvesOf(c.files), c.titles) << c.what;
 }
 
+TEST(OwnTitles, ADvdsFilmLiesInSeveralFiles) {
+  const auto titles = titlesOf(filesAt({"Heat/VIDEO_TS/VIDEO_TS.VOB", "Heat/VIDEO_TS/VTS_01_0.VOB",
+                                        "Heat/VIDEO_TS/VTS_01_1.VOB", "Heat/VIDEO_TS/VTS_02_1.VOB",
+                                        "Heat/VIDEO_TS/VTS_02_2.VOB"}),
+                               "/films", "en");
+  ASSERT_EQ(titles.size(), 1u);
+  EXPECT_EQ(titles[0].videos[0].file, "/films/Heat/VIDEO_TS/VTS_02_1.VOB");
+  EXPECT_EQ(titles[0].videos[0].furtherFiles.size(), 1u);
+}
+
 TEST(OwnTitles, TheDesktopsLanguageComesFirstThenEnglish) {
   const Lines subtitles = {"a.de.srt", "a.en.srt", "a.zh-CN.srt", "a.2.srt"};
   const struct {

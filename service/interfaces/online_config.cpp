@@ -47,6 +47,8 @@ Answer onlineConfig(const Question& question) {
     refusals["3100"] = refusals["3101"] = "请登录或开通黄金会员";
     answer["method"]["mvmac_interface"] = Json::objectValue;
     answer["method"]["mvmac_channel"]["data"] = channels(question);
+    // The client keeps pages. Ours are cheap, and new films belong on them at once.
+    answer["method"]["mvmac_cmsconfig"]["cmsCache"]["cacheExpiredTime"] = 0;
   }
   return jsonAnswer(answer, "text/plain");
 }
