@@ -58,6 +58,10 @@ Answer gatewayAnswer(const Json::Value& data) {
 
 std::string percentEncoded(std::string_view text) { return PercentEncoded(text, "-_./"); }
 
+std::string guestOn(const std::string& device) {
+  return device.empty() ? "" : "device " + percentEncoded(device);
+}
+
 Parameters parseQuery(std::string_view query, bool isForm) {
   Parameters values;
   while (!query.empty()) {

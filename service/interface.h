@@ -90,6 +90,9 @@ Interface searchPage, subscribePage, webChannelPage, liveRoomPage, videoPage, us
     feedbackPage, styleSheet;
 Interface sink, gatewaySink;
 
+// The viewer that a device's guests are.
+std::string guestOn(const std::string& device);
+
 // Where `media` serves the segment of a segmentKey(); empty when there is no such segment.
 std::string mediaAddress(const Question& question, const std::string& key);
 // "NAME/NUMBER", not encoded.

@@ -33,7 +33,7 @@ class Service : public ServiceTest {
   }
 
   std::string idOf(const std::string& name) {
-    return mService->films().catalogue()->search(name).at(0)->id;
+    return mService->films().catalogue()->search(name).at(0).title.id;
   }
 
   static std::string probe(const std::string& entries, const Json::Value& address) {
@@ -133,13 +133,29 @@ TEST_F(Service, ASubfolderIsAShowInNaturalOrderWithIdsThatLast) {
 
   restart();
   const Json::Value data = playInfo("showid=" + show + "&sequence=2");
-  EXPECT_EQ(data["video"]["title"], "Part 2");
+  EXPECT_EQ(data["video"]["title"], "My show 第2集");
   EXPECT_EQ(data["show"]["episode_total"], 3);
   EXPECT_EQ(playInfo("vid=" + data["videos"]["next"]["encodevid"].asString())["video"]["title"],
-            "part 10");
+            "My show 第10集");
   EXPECT_EQ(get(data["subtitle"][0]["url"].asString()).body, "words");
   EXPECT_EQ(probe("stream=codec_name", data["stream"][0]["segs"][0]["cdn_url"]), "h264\nflac\n");
   EXPECT_EQ(probe("stream=width,height", data["video"]["logo"]), "640,360\n");
+}
+
+TEST_F(Service, AFilmKeepsItsIdWhenItIsRenamedOrMoved) {
+  const auto start = [&] { restart({.segmentSeconds = 1, .cache = mHome / "kept"}); };
+  start();
+  add("copy.mp4");  // has the same content
+  const std::string id = idOf("a film"), copy = idOf("copy");
+  EXPECT_NE(id, copy);
+  create_directory(mFilms / "Shelf");
+  rename(mFilms / "a film.mp4", mFilms / "Shelf/another name.mp4");
+  EXPECT_EQ(idOf("another name"), id);
+  EXPECT_EQ(idOf("copy"), copy);
+  start();
+  rename(mFilms / "copy.mp4", mFilms / "a third name.mp4");
+  EXPECT_EQ(idOf("another name"), id);
+  EXPECT_EQ(idOf("a third name"), copy);
 }
 
 TEST_F(Service, AFilmThatIsLargeOrCannotBeCutIsServedAsItLies) {
@@ -167,7 +183,7 @@ TEST_F(Service, AFilmThatIsLargeOrCannotBeCutIsServedAsItLies) {
     EXPECT_THAT(get(address, "Range: bytes=-10\r\n").header("Content-Range"),
                 testing::EndsWith("/" + std::to_string(file_size(file))));
     EXPECT_EQ(stream["m3u8_url"], address);
-    EXPECT_TRUE(is_empty(mHome / "kept"));
+    EXPECT_FALSE(exists(mHome / "kept/cuts"));
   }
 }
 

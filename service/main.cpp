@@ -56,9 +56,6 @@ std::optional<Arguments> parse(int argc, char** argv) {
 // Until a signal comes.
 void serve(service::ServiceOptions options) {
   if (options.films.empty()) options.films = FolderPath(ProductFolder::kMovies);
-  if (!is_directory(options.films)) {
-    throw std::runtime_error(options.films.string() + " is no folder");
-  }
   options.data = FolderPath(ProductFolder::kData) / "service";
   options.cache = FolderPath(ProductFolder::kCache) / "service";
   options.keepsRequests = false;

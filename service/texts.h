@@ -21,6 +21,10 @@ Json::Value jsonObject(const std::string& text);
 // Bytes that are no UTF-8 are replaced: one of them would spoil a whole answer.
 std::string validUtf8(const std::string& text);
 
+// For comparing names: without case, accents and punctuation, in all scripts, with one blank
+// between words.
+std::string folded(std::string_view text);
+
 // One line on standard error, without the control characters that a client may have sent.
 void complain(std::string line);
 

@@ -1,17 +1,20 @@
 #include "service/films/ffmpeg.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <csignal>
 #include <memory>
 #include <span>
 
 extern "C" {
 #include <libavformat/avformat.h>
+#include <sys/pidfd.h>
 }
 
 #include "common/osal/ascii_text.h"
@@ -23,6 +26,8 @@ namespace {
 constexpr const char* kContainers = "mov,matroska,flv,mpegts,mpeg,avi,asf,ogg";
 // These tell when a picture is decoded, but not always when it is shown, as a cut needs.
 constexpr std::string_view kLooselyStamped[] = {"avi", "asf", "mpeg"};
+
+constexpr int kAskEachMs = 200;
 
 const AVStream* firstTrack(const AVFormatContext& input, AVMediaType type) {
   for (const AVStream* track : std::span(input.streams, input.nb_streams)) {
@@ -54,7 +59,8 @@ bool fitsIntoMp4(const AVFormatContext& input) {
 
 }  // namespace
 
-bool runFfmpeg(const std::filesystem::path& folder, std::vector<std::string> arguments) {
+bool runFfmpeg(const std::filesystem::path& folder, std::vector<std::string> arguments,
+               const std::function<bool()>& isHopeless) {
   arguments.insert(arguments.begin(), {"ffmpeg", "-v", "fatal", "-nostdin", "-y"});
   std::vector<char*> words;
   for (std::string& argument : arguments) words.push_back(argument.data());
@@ -70,6 +76,13 @@ bool runFfmpeg(const std::filesystem::path& folder, std::vector<std::string> arg
   posix_spawn_file_actions_destroy(&files);
   if (error != 0) return false;
 
+  if (isHopeless) {
+    pollfd end{pidfd_open(child, 0), POLLIN, 0};
+    while (poll(&end, 1, kAskEachMs) == 0) {
+      if (isHopeless()) kill(child, SIGKILL);
+    }
+    close(end.fd);
+  }
   int status = -1;
   while (waitpid(child, &status, 0) < 0 && errno == EINTR) {
   }

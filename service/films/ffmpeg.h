@@ -2,20 +2,25 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
 
 namespace service {
 
-// Runs the ffmpeg program in `folder`, without a shell, and waits for it.
-bool runFfmpeg(const std::filesystem::path& folder, std::vector<std::string> arguments);
+// Runs the ffmpeg program in `folder`, without a shell, and waits for it: until `isHopeless`, which
+// is asked now and then.
+bool runFfmpeg(const std::filesystem::path& folder, std::vector<std::string> arguments,
+               const std::function<bool()>& isHopeless = {});
 
 struct FilmFacts {
   int width = 0;
   int height = 0;
   int64_t milliseconds = 0;
   bool canBeCut = true;  // its tracks can be copied into segments
+
+  bool operator==(const FilmFacts&) const = default;
 };
 
 // Reads the file's head. Nothing when it is no film.

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <memory>
+#include <numeric>
 #include <vector>
 
 namespace service {
@@ -63,7 +64,7 @@ std::optional<fs::path> FileCache::get(const std::string& name, const Maker& mak
   fs::last_write_time(entry, fs::file_time_type::clock::now(), missing);
   if (!missing) return entry;
   if (!makeOnce(entry, make)) return std::nullopt;
-  trim(entry);
+  count(entry);
   return entry;
 }
 
@@ -84,7 +85,14 @@ bool FileCache::makeOnce(const fs::path& entry, const Maker& make) const {
   return !error;
 }
 
-void FileCache::trim(const fs::path& spared) const {
+void FileCache::count(const fs::path& added) const {
+  const std::scoped_lock lock(mLock);
+  if (mBytes) *mBytes += bytesIn(added);
+  if (!mBytes || *mBytes > mLimitBytes) mBytes = trim(added);
+}
+
+// Gives what is left.
+uint64_t FileCache::trim(const fs::path& spared) const {
   std::error_code ignored;
   std::vector<std::pair<fs::file_time_type, fs::path>> entries;
   for (const fs::path& entry : contentOf(mFolder)) {
@@ -92,13 +100,21 @@ void FileCache::trim(const fs::path& spared) const {
   }
   std::ranges::sort(entries, std::greater());
 
-  uint64_t bytes = 0;
-  for (const auto& [used, entry] : entries) {
-    bytes += bytesIn(entry);
-    if (bytes <= mLimitBytes || entry == spared) continue;
+  std::vector<uint64_t> sizes;
+  for (const auto& [used, entry] : entries) sizes.push_back(bytesIn(entry));
+  uint64_t bytes = std::reduce(sizes.begin(), sizes.end());
+  if (bytes <= mLimitBytes) return bytes;
+  // With some room, so that not each new entry makes us look again.
+  for (size_t i = entries.size(); i-- > 0 && bytes > mLimitBytes / 8 * 7;) {
+    const fs::path& entry = entries[i].second;
     // One that is locked is still being made.
-    if (const auto lock = lockFolder(entry, LOCK_EX | LOCK_NB)) fs::remove_all(entry, ignored);
+    const auto lock =
+        entry == spared ? FolderLock(nullptr, closedir) : lockFolder(entry, LOCK_EX | LOCK_NB);
+    if (!lock) continue;
+    fs::remove_all(entry, ignored);
+    bytes -= sizes[i];
   }
+  return bytes;
 }
 
 }  // namespace service

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <mutex>
 #include <optional>
 #include <string>
 
@@ -23,10 +24,16 @@ class FileCache {
 
  private:
   bool makeOnce(const std::filesystem::path& entry, const Maker& make) const;
-  void trim(const std::filesystem::path& spared) const;
+  void count(const std::filesystem::path& added) const;
+  uint64_t trim(const std::filesystem::path& spared) const;
 
   const std::filesystem::path mFolder;
   const uint64_t mLimitBytes;
+
+  mutable std::mutex mLock;
+  // What the folders take; nothing before they are first looked through. What other processes add
+  // counts from the next time on.
+  mutable std::optional<uint64_t> mBytes;
 };
 
 }  // namespace service

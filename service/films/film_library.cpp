@@ -2,7 +2,8 @@
 
 #include <sys/stat.h>
 
-#include "service/films/own_films.h"
+#include <span>
+
 #include "service/films/sample_clips.h"
 #include "service/texts.h"
 
@@ -10,13 +11,8 @@ namespace service {
 namespace {
 
 namespace fs = std::filesystem;
-using namespace std::chrono_literals;
-using Clock = std::chrono::steady_clock;
 using std::to_string;
 
-constexpr auto kScanAgainAfter = 3s;
-// Files that a scan has had no time for are listed on trust, until a later scan has read them.
-constexpr auto kReadingTimeOfAScan = 250ms;
 // Cutting a larger film would keep the viewer waiting.
 constexpr uint64_t kLargestCutFilm = 64 << 20;
 constexpr uint64_t kPosterLimitBytes = 256 << 20;
@@ -47,36 +43,11 @@ std::string streamType(const std::string& container, int height) {
 }
 
 FilmLibrary::FilmLibrary(const LibraryOptions& options)
-    : mFolder(options.films.empty() ? fs::path() : fs::absolute(options.films)),
-      mSegmentSeconds(options.segmentSeconds),
+    : mSegmentSeconds(options.segmentSeconds),
       mCuts(options.cache / "cuts", options.cacheLimitBytes),
       mPosters(options.cache / "posters", kPosterLimitBytes),
-      mSamples(options.samples, kSampleLimitBytes) {}
-
-std::shared_ptr<const Catalogue> FilmLibrary::catalogue() {
-  std::error_code ignored;
-  const auto folderTime = fs::last_write_time(mFolder, ignored);
-  const std::scoped_lock lock(mScanLock);
-  if (!mCatalogue || folderTime != mFolderTime || Clock::now() > mScanTime + kScanAgainAfter) {
-    mCatalogue = std::make_shared<const Catalogue>(scan());
-    mScanTime = Clock::now();
-    mFolderTime = folderTime;
-  }
-  return mCatalogue;
-}
-
-std::vector<Title> FilmLibrary::scan() {
-  const auto deadline = Clock::now() + kReadingTimeOfAScan;
-  return scanOwnFilms(mFolder, [&](const fs::path& file) {
-    return (Clock::now() > deadline && !isKnown(file)) || factsOf(file);
-  });
-}
-
-bool FilmLibrary::isKnown(const fs::path& file) {
-  const std::string version = versionOf(file);
-  const std::scoped_lock lock(mFactsLock);
-  return mFacts.contains(version);
-}
+      mSamples(options.samples, kSampleLimitBytes),
+      mCollection(options.films, options.cache / "films") {}
 
 std::optional<FilmFacts> FilmLibrary::factsOf(const fs::path& file) {
   const std::string version = versionOf(file);
@@ -86,20 +57,21 @@ std::optional<FilmFacts> FilmLibrary::factsOf(const fs::path& file) {
 
   const auto facts = probeFilm(file);
   lock.lock();
-  const bool isNews = mFacts.emplace(version, facts).second;
-  lock.unlock();
-  if (isNews && !facts) complain("left out, as it is no film that can be served: " + file.native());
+  mFacts.emplace(version, facts);
   return facts;
 }
 
 int64_t FilmLibrary::milliseconds(const Entry& entry) {
   if (!entry.title.isOwn()) return kSampleSeconds * 1000;
+  if (entry.video.milliseconds > 0) return entry.video.milliseconds;
   return factsOf(entry.video.file).value_or(FilmFacts()).milliseconds;
 }
 
 std::vector<std::string> FilmLibrary::streamTypes(const Entry& entry) {
   if (entry.title.isOwn()) {
-    const int height = factsOf(entry.video.file).value_or(FilmFacts()).height;
+    const int height = entry.video.height > 0
+                           ? entry.video.height
+                           : factsOf(entry.video.file).value_or(FilmFacts()).height;
     return {streamType(containerOf(entry.video.file), height)};
   }
   std::vector<std::string> types;
@@ -139,7 +111,8 @@ auto FilmLibrary::sourceOf(const std::string& name) -> std::optional<Source> {
   if (const auto entry = titles->find(name); entry && entry->title.isOwn()) {
     const fs::path& file = entry->video.file;
     const auto facts = factsOf(file);
-    return facts ? std::optional(Source{file, versionOf(file), *facts, false}) : std::nullopt;
+    if (!facts) return std::nullopt;
+    return Source{file, versionOf(file), *facts, false, entry->video.furtherFiles};
   }
   const auto sample = titles->find(name.substr(0, name.find('-')));
   if (!sample || sample->title.isOwn()) return std::nullopt;
@@ -151,14 +124,20 @@ auto FilmLibrary::sourceOf(const std::string& name) -> std::optional<Source> {
 
 // Players go by the bytes and not by the ending, and a download of one segment merges nothing.
 bool FilmLibrary::staysUncut(const Source& source) const {
-  return !source.facts.canBeCut ||
+  return !source.facts.canBeCut || !source.furtherFiles.empty() ||
          (mSegmentSeconds == 0 && fs::file_size(source.file) > kLargestCutFilm);
 }
 
-std::optional<std::vector<Segment>> FilmLibrary::segmentsOf(const Source& source) const {
+std::optional<std::vector<Segment>> FilmLibrary::segmentsOf(const Source& source) {
   if (staysUncut(source)) {
-    const auto size = static_cast<int64_t>(fs::file_size(source.file));
-    return {{{source.file, size, source.facts.milliseconds}}};
+    std::vector<fs::path> files = source.furtherFiles;
+    files.insert(files.begin(), source.file);
+    std::vector<Segment> segments;
+    for (const fs::path& file : files) {
+      const int64_t length = factsOf(file).value_or(FilmFacts()).milliseconds;
+      segments.push_back({file, static_cast<int64_t>(fs::file_size(file)), length});
+    }
+    return segments;
   }
   const int seconds =
       source.isSample && mSegmentSeconds == 0 ? kSampleSegmentSeconds : mSegmentSeconds;
@@ -181,8 +160,12 @@ std::shared_ptr<const Film> FilmLibrary::find(const std::string& name) {
   // With the name in it, as videos that share a clip must not share the files of a download.
   const std::string id = md5Text(name + source->version + to_string(mSegmentSeconds)).substr(0, 16);
   const FilmFacts& facts = source->facts;
+  int64_t length = facts.milliseconds;
+  for (const Segment& further : std::span(*segments).subspan(1)) {
+    if (!source->furtherFiles.empty()) length += further.milliseconds;
+  }
   return std::make_shared<const Film>(Film{name, id, containerOf(source->file), facts.width,
-                                           facts.height, facts.milliseconds, std::move(*segments),
+                                           facts.height, length, std::move(*segments),
                                            staysUncut(*source)});
 }
 
@@ -193,16 +176,23 @@ std::optional<fs::path> FilmLibrary::playlist(const std::string& name) {
       .get(source->version + "-playlist", std::bind_front(cutPlaylist, source->file));
 }
 
+std::optional<fs::path> FilmLibrary::ownPoster(const Video& video, const Shape& shape) {
+  // A page asks for many, and a client's few connections must not all wait for the drive.
+  const auto hangs = [this] { return mCollection.hangs(); };
+  const auto make = [&](const fs::path& to) {
+    if (hangs()) return false;
+    const int64_t length = video.milliseconds > 0
+                               ? video.milliseconds
+                               : factsOf(video.file).value_or(FilmFacts()).milliseconds;
+    if (length == 0) return false;  // it was listed on trust
+    return makeFramePoster(video.file, length * kPosterAtPercent / 100, shape, to, hangs) ||
+           (!hangs() && makeFramePoster(video.file, 0, shape, to, hangs));
+  };
+  return fileIn(mPosters.get(video.id + "-" + shape.name, make), kPosterFile);
+}
+
 std::optional<fs::path> FilmLibrary::poster(const Entry& entry, bool ofTitle, const Shape& shape) {
-  if (entry.title.isOwn()) {
-    const fs::path& file = entry.video.file;
-    if (!factsOf(file)) return std::nullopt;  // it was listed on trust
-    const auto make = [&](const fs::path& to) {
-      return makeFramePoster(file, milliseconds(entry) * kPosterAtPercent / 100, shape, to) ||
-             makeFramePoster(file, 0, shape, to);
-    };
-    return fileIn(mPosters.get(versionOf(file) + "-" + shape.name, make), kPosterFile);
-  }
+  if (entry.title.isOwn()) return ownPoster(entry.video, shape);
   const std::string& id = ofTitle ? entry.title.id : entry.video.id;
   const std::string& name = ofTitle ? entry.title.name : entry.video.name;
   const auto make = std::bind_front(makeSamplePoster, entry.title.mood, numberOf(id), name, shape);
@@ -210,7 +200,7 @@ std::optional<fs::path> FilmLibrary::poster(const Entry& entry, bool ofTitle, co
 }
 
 std::optional<fs::path> FilmLibrary::mark() const {
-  return fileIn(mSamples.get(kSampleEdition + std::string("-mark"), makeMark), kMarkFile);
+  return fileIn(mSamples.get(kSampleEdition + std::string("-badge"), makeMark), kMarkFile);
 }
 
 }  // namespace service

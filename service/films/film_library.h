@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <filesystem>
 #include <map>
 #include <memory>
@@ -13,6 +12,7 @@
 #include "service/film_cutter.h"
 #include "service/films/ffmpeg.h"
 #include "service/films/file_cache.h"
+#include "service/films/own_collection.h"
 #include "service/films/posters.h"
 
 namespace service {
@@ -32,7 +32,7 @@ class FilmLibrary {
   explicit FilmLibrary(const LibraryOptions& options);
 
   // Follows the user's folder.
-  std::shared_ptr<const Catalogue> catalogue();
+  std::shared_ptr<const Catalogue> catalogue() { return mCollection.catalogue(); }
 
   // The names of the video's films, one for each quality, the best first. That has the video's id.
   std::vector<std::string> filmNames(const Entry& entry) const;
@@ -55,29 +55,25 @@ class FilmLibrary {
     std::string version;  // another after each edit
     FilmFacts facts;
     bool isSample;
+    std::vector<std::filesystem::path> furtherFiles = {};
   };
 
   std::optional<Source> sourceOf(const std::string& name);
   std::optional<Source> sampleSource(const Entry& entry, size_t quality) const;
   bool staysUncut(const Source& source) const;
-  std::optional<std::vector<Segment>> segmentsOf(const Source& source) const;
-  std::vector<Title> scan();
+  std::optional<std::vector<Segment>> segmentsOf(const Source& source);
+  std::optional<std::filesystem::path> ownPoster(const Video& video, const Shape& shape);
   std::optional<FilmFacts> factsOf(const std::filesystem::path& file);
-  bool isKnown(const std::filesystem::path& file);
 
-  const std::filesystem::path mFolder;
   const int mSegmentSeconds;
   const FileCache mCuts;
   const FileCache mPosters;
   const FileCache mSamples;
 
-  std::mutex mScanLock;  // guards these three; held during a scan, whose result all are waiting for
-  std::shared_ptr<const Catalogue> mCatalogue;
-  std::chrono::steady_clock::time_point mScanTime;
-  std::filesystem::file_time_type mFolderTime;
-
   std::mutex mFactsLock;
   std::map<std::string, std::optional<FilmFacts>> mFacts;  // by the file's version
+
+  OwnCollection mCollection;
 };
 
 // "flvhd", "mp4hd", "mp4hd2" or "mp4hd3".

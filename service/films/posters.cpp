@@ -11,21 +11,29 @@ namespace {
 namespace fs = std::filesystem;
 using std::to_string;
 
-constexpr const char* kLettering =
-    "drawtext=fontfile='Noto Serif CJK SC\\:bold':fontcolor=white:x=(w-tw)/2:expansion=none";
+#define LETTERING(font) \
+  "drawtext=fontfile='" font "\\:bold':fontcolor=white:x=(w-tw)/2:expansion=none"
+constexpr const char* kLettering = LETTERING("Noto Serif CJK SC");
+// How opaque a pixel is whose distance from the inner corners tells whether it lies in the badge.
+// The client shows it at half this size.
+constexpr const char* kRoundCorners =
+    "format=rgba,geq=r='r(X,Y)':g='g(X,Y)':b='b(X,Y)':"
+    "a='255*clip(4.5-hypot(max(max(4-X,X-W+5),0),max(max(4-Y,Y-H+5),0)),0,1)'";
 constexpr int kLargestTurnOfHue = 14;  // degrees: so that two posters of one mood differ in colour
 
 }  // namespace
 
 bool makeFramePoster(const fs::path& film, int64_t atMilliseconds, const Shape& shape,
-                     const fs::path& folder) {
+                     const fs::path& folder, const std::function<bool()>& isHopeless) {
   const std::string size = to_string(shape.width) + ":" + to_string(shape.height);
   const std::string fill =
       "scale=iw*sar:ih,scale=" + size + ":force_original_aspect_ratio=increase,crop=" + size;
   // The key frame before that time will do, and needs no others decoded.
-  return runFfmpeg(folder, {"-noaccurate_seek", "-ss", to_string(atMilliseconds) + "ms", "-i",
-                            fs::absolute(film), "-map", "0:V:0", "-vf", fill, "-frames:v", "1",
-                            "-fps_mode", "passthrough", "-q:v", "3", kPosterFile}) &&
+  return runFfmpeg(folder,
+                   {"-noaccurate_seek", "-ss", to_string(atMilliseconds) + "ms", "-i",
+                    fs::absolute(film), "-map", "0:V:0", "-vf", fill, "-frames:v", "1", "-fps_mode",
+                    "passthrough", "-q:v", "3", kPosterFile},
+                   isHopeless) &&
          fs::exists(folder / kPosterFile);
 }
 
@@ -48,8 +56,8 @@ bool makeSamplePoster(int mood, unsigned seed, const std::string& name, const Sh
 
 bool makeMark(const fs::path& folder) {
   return runFfmpeg(folder, {"-filter_complex",
-                            std::string("color=0xC8963E:s=72x40,") + kLettering +
-                                ":text=VIP:fontsize=26:y=(h-th)/2",
+                            std::string("color=0xC8963E:s=72x40,") + LETTERING("Noto Sans CJK SC") +
+                                ":text=VIP:fontsize=26:y=(h-th)/2," + kRoundCorners,
                             "-frames:v", "1", kMarkFile});
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <string>
 
 // Each of the makers leaves the file kPosterFile or kMarkFile in `folder`. They block, and give
@@ -24,7 +25,7 @@ inline constexpr const char* kPosterFile = "poster.jpg";
 inline constexpr const char* kMarkFile = "mark.png";
 
 bool makeFramePoster(const std::filesystem::path& film, int64_t atMilliseconds, const Shape& shape,
-                     const std::filesystem::path& folder);
+                     const std::filesystem::path& folder, const std::function<bool()>& isHopeless);
 bool makeSamplePoster(int mood, unsigned seed, const std::string& name, const Shape& shape,
                       const std::filesystem::path& folder);
 // The badge for a poster's corner.

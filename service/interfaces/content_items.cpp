@@ -7,7 +7,7 @@ namespace service {
 namespace {
 
 void addSummary(const Title& title, Json::Value& item) {
-  if (title.isShow) {
+  if (title.isShow && title.category.id != kFilms.id) {
     const char* unit = title.category.id == kVariety.id ? "期全" : "集全";
     item["summary"] = std::to_string(title.videos.size()) + unit;
     item["summaryType"] = "UPDATE_STATUS";
@@ -45,7 +45,7 @@ Titles titlesOfChannel(const Catalogue& catalogue, const std::string& channel) {
       meant.push_back(&title);
     }
   }
-  return meant.empty() ? all : meant;
+  return meant.empty() && channel != kOwnChannel ? all : meant;
 }
 
 Json::Value linkItem(const std::string& title, const std::string& picture,

@@ -15,7 +15,7 @@ using Titles = std::vector<const Title*>;
 inline constexpr const char* kHomeChannel = "精选";
 inline constexpr const char* kOwnChannel = "我的影片";
 
-// The user's first. All titles for a channel that is no category's.
+// The user's first. All titles for a channel that is neither a category's nor the user's.
 Titles titlesOfChannel(const Catalogue& catalogue, const std::string& channel);
 
 Json::Value linkItem(const std::string& title, const std::string& picture, const std::string& link);
@@ -32,7 +32,7 @@ Json::Value moduleOf(const char* type, const std::string& title,
 // Numbers the modules and components, from `firstId`, and gives each item its position code.
 Json::Value pageWith(const std::string& channel, std::vector<Json::Value> modules, int firstId);
 
-// The module from which the filter pages open.
-Json::Value filterDrawer();
+// The module from which the channel's filter pages open.
+Json::Value filterDrawer(const std::string& channel);
 
 }  // namespace service

@@ -1,28 +1,33 @@
 // The pages of the channels, and the recommendations for one show.
 
 #include <algorithm>
+#include <set>
 
 #include "service/interfaces/content_items.h"
 #include "service/samples.h"
+#include "service/texts.h"
 
 namespace service {
 namespace {
 
 using Modules = std::vector<Json::Value>;
 
-constexpr size_t kLine = 7;         // items; a line with fewer is not shown
-constexpr size_t kNeverHidden = 5;  // so many of a line are there in the narrowest window too
+constexpr size_t kLine = 7;  // items; a line with fewer is not shown
 constexpr size_t kCarousel = 6;
+constexpr size_t kFewestHits = 5;  // a shorter list is not shown
 constexpr size_t kFocus = 11;
 constexpr size_t kRanked = 10;
-constexpr size_t kListed = 6 * kNeverHidden;  // titles of a channel's page
+// Titles of a channel's page: they fill its lines whether 5, 6 or 7 fit into one.
+constexpr size_t kListed = 5 * 6 * 7;
 constexpr int kHomePages = 3;
 constexpr int kIdsOfAPage = 100;
 
-// So many from the place `first` on; behind the last title they begin again.
+// So many from the place `first` on. Behind the last title they begin again, but none comes twice.
 Titles some(const Titles& titles, size_t first, size_t count) {
   Titles chosen;
-  for (size_t i = first; i < first + count; ++i) chosen.push_back(titles[i % titles.size()]);
+  for (size_t i = 0; i < std::min(count, titles.size()); ++i) {
+    chosen.push_back(titles[(first + i) % titles.size()]);
+  }
   return chosen;
 }
 
@@ -44,14 +49,15 @@ class PageMaker {
   }
 
  private:
+  Titles newestOwn() const;
   Titles featured() const;
   Json::Value head(const Titles& titles, const Category& followed) const;
   Json::Value followedShows(const Category& category) const;
   Json::Value focus(const std::string& title, const Titles& titles) const;
   Json::Value tiles(const char* tag, const Titles& titles) const;
   Json::Value tileModule(const std::string& title, const char* tag, const Titles& titles) const;
-  Json::Value listing(const std::string& heading, const Titles& titles, size_t first,
-                      size_t count) const;
+  Json::Value listing(const std::string& heading, Titles titles) const;
+  Json::Value emptyShelf() const;
   Json::Value changingTiles(const std::string& title, const Titles& titles) const;
   Json::Value tabs() const;
   Json::Value specials() const;
@@ -62,12 +68,26 @@ class PageMaker {
   const Question& mQuestion;
 };
 
+// Those that the viewer hasn't begun come first.
+Titles PageMaker::newestOwn() const {
+  std::string viewer = mQuestion.parameter("userId");
+  if (viewer.empty()) {
+    viewer = guestOn(jsonObject(mQuestion.parameter("systemInfo"))["ztdid"].asString());
+  }
+  std::set<std::string> seen;
+  for (const Play& play : mQuestion.viewers.plays(viewer)) {
+    if (const auto entry = mQuestion.catalogue().find(play.videoId)) seen.insert(entry->title.id);
+  }
+  Titles titles = channel(kOwnChannel);
+  std::ranges::stable_sort(titles, std::greater(), [&](const Title* title) {
+    return std::pair(!seen.contains(title->id), title->time);
+  });
+  return titles;
+}
+
 // The user's titles, then a sample of each mood and those that show what the client can do.
 Titles PageMaker::featured() const {
-  Titles titles;
-  for (const Title& title : mQuestion.catalogue().titles()) {
-    if (title.isOwn()) titles.push_back(&title);
-  }
+  Titles titles = newestOwn();
   for (const char* id :
        {samples::kFilm, "sampleSeries3", "sampleFilm2", "sampleFilm8", "sampleVariety4",
         "sampleAnimation6", samples::kLongShow, "sampleFilm5", "sampleFilm11", samples::kPaidFilm,
@@ -86,7 +106,7 @@ Json::Value PageMaker::followedShows(const Category& category) const {
     if (!entry || !entry->title.isShow || items.size() == kLine) continue;
     const int64_t length = std::max<int64_t>(mQuestion.films.milliseconds(*entry), 1);
     Json::Value& item = items.append(itemOf(mQuestion, entry->title, kWide));
-    item["subtitle"] = "第" + std::to_string(entry->video.number) + "集 看至" +
+    item["subtitle"] = nameWithin(entry->title, entry->video) + " 看至" +
                        std::to_string(std::min(play.milliseconds, length) * 100 / length) + "%";
     item["action"]["extra"]["value"] = "mirvo://play?vid=" + entry->video.id;
   }
@@ -98,11 +118,13 @@ Json::Value PageMaker::followedShows(const Category& category) const {
 }
 
 Json::Value PageMaker::head(const Titles& titles, const Category& followed) const {
+  const Titles turning = some(titles, 0, kCarousel);
+  Titles hits(titles.begin() + static_cast<ptrdiff_t>(turning.size()), titles.end());
+  if (hits.size() < kFewestHits) hits = titles;
   Json::Value hot =
-      componentOf("NUV_LUNBO_REBANG", itemsOf(mQuestion, some(bestOf(titles), 0, kLine), kWide));
+      componentOf("NUV_LUNBO_REBANG", itemsOf(mQuestion, some(bestOf(hits), 0, kLine), kWide));
   hot["title"] = "热播榜";
-  const Json::Value turns =
-      componentOf("NUV_TURNS_1", itemsOf(mQuestion, some(titles, 0, kCarousel), kBanner));
+  const Json::Value turns = componentOf("NUV_TURNS_1", itemsOf(mQuestion, turning, kBanner));
   return moduleOf("NUV_TAG_JOIN", "", {turns, followedShows(followed), hot});
 }
 
@@ -131,25 +153,21 @@ Json::Value PageMaker::tileModule(const std::string& title, const char* tag,
   return moduleOf("NORMAL", title, {tiles(tag, titles)});
 }
 
-// Every title stands where no window hides it, and the rest of each line repeats titles from half
-// the channel away. The user's own films are never doubled: there the rest stays free.
-Json::Value PageMaker::listing(const std::string& heading, const Titles& titles, size_t first,
-                               size_t count) const {
-  const bool isOwn = titles.back()->isOwn();
-  const size_t lines = (count + kNeverHidden - 1) / kNeverHidden;
-  Json::Value items(Json::arrayValue);
-  for (size_t place = 0; place < lines * kLine; ++place) {
-    const size_t column = place % kLine;
-    size_t index = first + place / kLine * kNeverHidden + column;
-    const bool isFree = column >= kNeverHidden || index >= first + count;
-    if (isFree && isOwn) {
-      items.append(freePlace());
-      continue;
-    }
-    if (isFree) index += titles.size() / 2;
-    items.append(itemOf(mQuestion, *titles[index % titles.size()], kTall));
-  }
-  return moduleOf("NORMAL", heading, {componentOf(kTallTiles, items, static_cast<int>(lines))});
+Json::Value PageMaker::listing(const std::string& heading, Titles titles) const {
+  Json::Value items = itemsOf(mQuestion, titles, kTall);
+  while (items.empty() || items.size() % kLine != 0) items.append(freePlace());
+  Json::Value component = componentOf(kTallTiles, items, static_cast<int>(items.size() / kLine));
+  component["extraExtend"]["wrap"] = 1;  // in lines of as many as fit
+  return moduleOf("NORMAL", heading, {component});
+}
+
+Json::Value PageMaker::emptyShelf() const {
+  const OwnFolder& folder = mQuestion.catalogue().ownFolder();
+  const std::string path = validUtf8(folder.path);
+  return listing(folder.state == OwnFolder::kMissing ? "找不到影片文件夹 " + path
+                 : folder.state == OwnFolder::kSeen ? "还没有影片，请把影片放进 " + path
+                                                    : "正在查找 " + path + " 中的影片",
+                 {});
 }
 
 Json::Value PageMaker::changingTiles(const std::string& title, const Titles& titles) const {
@@ -240,12 +258,15 @@ Modules PageMaker::homePage(int64_t number) const {
 
 Modules PageMaker::channelPage(const std::string& name, int64_t number) const {
   const Titles titles = channel(name);
+  if (titles.empty() && number == 1) return {emptyShelf()};
   const auto listed = pageOf(titles, number, kListed);
   if (listed.empty()) return {};
   Modules modules;
-  if (number == 1) modules = {filterDrawer(), head(titles, titles.front()->category)};
-  modules.push_back(
-      listing(number == 1 ? name : "更多", titles, listed.data() - titles.data(), listed.size()));
+  if (number == 1) {
+    modules = {filterDrawer(name),
+               head(name == kOwnChannel ? newestOwn() : titles, titles.front()->category)};
+  }
+  modules.push_back(listing(number == 1 ? name : "", {listed.begin(), listed.end()}));
   return modules;
 }
 

@@ -14,6 +14,7 @@ constexpr const char* kAny = "全部";
 constexpr const char* kPopular = "最热";
 constexpr const char* kNewest = "最新";
 constexpr const char* kBest = "好评";
+constexpr const char* kByName = "名称";
 constexpr const char* kGenreRow = "类型";
 constexpr int kUsualCount = 42;
 
@@ -55,10 +56,11 @@ Json::Value rowOf(const char* title, const Choices& choices) {
   return row;
 }
 
-Json::Value tabOf(const char* title) {
+// Of the user's films only names and dates are known.
+Json::Value tabOf(const char* title, bool isOwn) {
   Json::Value list;
-  list.append(rowOf("排序", {kPopular, kNewest, kBest}));
-  for (Row& row : rows()) {
+  list.append(rowOf("排序", isOwn ? Choices{kByName, kNewest} : Choices{kPopular, kNewest, kBest}));
+  for (Row& row : isOwn ? std::vector<Row>() : rows()) {
     row.choices.insert(row.choices.begin(), kAny);
     list.append(rowOf(row.title, row.choices));
   }
@@ -70,11 +72,15 @@ Json::Value tabOf(const char* title) {
 
 }  // namespace
 
-Json::Value filterDrawer() {
+Json::Value filterDrawer(const std::string& channel) {
+  const bool isOwn = channel == kOwnChannel;
   Json::Value tabs;
-  tabs.append(tabOf(kAny));
-  // The client takes such a tab's title as the choice in that row.
-  for (const char* genre : kGenres) tabs.append(tabOf(genre))["property"]["filterType"] = kGenreRow;
+  tabs.append(tabOf(kAny, isOwn));
+  for (const char* genre : kGenres) {
+    if (isOwn) break;
+    // The client takes such a tab's title as the choice in that row.
+    tabs.append(tabOf(genre, false))["property"]["filterType"] = kGenreRow;
+  }
   return moduleOf("NUV_FILTER_DRAWER", "", {componentOf("NUV_CHANNEL_FILTER_OPTIMAL", tabs)});
 }
 
@@ -87,7 +93,11 @@ Answer filterResults(const Question& question) {
     std::erase_if(titles, [&](const Title* title) { return row.valueOf(*title) != choice; });
   }
   const std::string order = question.parameter("orderby");
-  if (order == kNewest) std::ranges::stable_sort(titles, std::greater(), &Title::year);
+  if (order == kNewest) {
+    std::ranges::stable_sort(titles, std::greater(), [](const Title* title) {
+      return std::pair(title->time, title->year);  // the one is the user's, the other a sample's
+    });
+  }
   if (order == kBest) std::ranges::stable_sort(titles, std::greater(), &Title::score);
 
   const int64_t page = question.number("page", 1);

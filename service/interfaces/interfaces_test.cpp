@@ -11,9 +11,11 @@ namespace {
 
 using Interfaces = ServiceTest;
 using testing::HasSubstr;
+using testing::StartsWith;
 
 TEST_F(Interfaces, EveryChannelFillsItsModulesWithTitlesThatPlay) {
-  copy_file(support::mediaFile(), mFilms / "mine.mp4");
+  for (int i = 1; i <= 6; ++i)
+    copy_file(support::mediaFile(), mFilms / ("mine " + std::to_string(i) + ".mp4"));
   const std::map<std::string, unsigned> leastItems = {{"NUV_TURNS_1", 6},
                                                       {"NUV_LUNBO_REBANG", 5},
                                                       {"NUV_LUNBO_A", 3},
@@ -64,35 +66,87 @@ TEST_F(Interfaces, EveryChannelFillsItsModulesWithTitlesThatPlay) {
   EXPECT_EQ(tags.size(), leastItems.size());
   const Json::Value home = get("/columnbus?channel=精选").json()["data"]["moduleList"];
   EXPECT_GT(home.size(), 7u);
-  EXPECT_EQ(home[0]["components"][0]["itemMap"]["1"]["title"], "mine");
+  EXPECT_THAT(home[0]["components"][0]["itemMap"]["1"]["title"].asString(), StartsWith("mine"));
 }
 
-TEST_F(Interfaces, NarrowWindowsHideNoTitleOfAChannelAndNoFilmOfTheUsersIsDoubled) {
-  constexpr int kLine = 7, kOfNarrowWindows = 5;
-  std::set<std::string> films;
-  for (int i = 1; i <= 36; ++i) {  // more than a page
-    films.insert("film " + std::to_string(i));
-    copy_file(support::mediaFile(), mFilms / ("film " + std::to_string(i) + ".mp4"));
-  }
-  for (const char* channel : {"我的影片", "电影"}) {
-    std::multiset<std::string> hidden, inSight;
+TEST_F(Interfaces, AChannelListsEachTitleOnceAndRepeatsNoneInItsHead) {
+  constexpr size_t kOwnFilms = 211;  // more than a page
+  for (size_t i = 1; i <= kOwnFilms; ++i)
+    create_hard_link(support::mediaFile(), mFilms / ("film " + std::to_string(i) + ".mp4"));
+  const struct {
+    const char* channel;
+    size_t titles;
+  } cases[] = {{"我的影片", kOwnFilms}, {"电影", kOwnFilms + 45}, {"综艺", 7}};
+  for (const auto& c : cases) {
+    std::multiset<std::string> listed;
     Json::Value page;
     for (int number = 1; number == 1 || page["hasNext"].asBool(); ++number) {
-      page = get("/columnbus?channel=" + encoded(channel) + "&pageNo=" + std::to_string(number))
+      page = get("/columnbus?channel=" + encoded(c.channel) + "&pageNo=" + std::to_string(number))
                  .json()["data"];
-      const Json::Value& modules = page["moduleList"];
-      const Json::Value& items = modules[modules.size() - 1]["components"][0]["itemMap"];
-      for (int place = 0; place < static_cast<int>(items.size()); ++place) {
-        const std::string title = items[std::to_string(place + 1)]["title"].asString();
-        if (title == "mirvo:placeholder") continue;
-        (place % kLine < kOfNarrowWindows ? inSight : hidden).insert(title);
+      for (const Json::Value& module : page["moduleList"]) {
+        for (const Json::Value& component : module["components"]) {
+          std::multiset<std::string> titles;
+          for (const Json::Value& item : component["itemMap"]) {
+            if (item["title"] != "mirvo:placeholder") titles.insert(item["title"].asString());
+          }
+          EXPECT_EQ(std::set(titles.begin(), titles.end()).size(), titles.size()) << c.channel;
+          if (component["extraExtend"]["wrap"] == 1) listed.merge(titles);
+        }
       }
     }
-    EXPECT_TRUE(std::ranges::includes(inSight, films)) << channel;
-    if (channel == std::string("我的影片")) {
-      EXPECT_EQ(inSight.size(), films.size());
-      EXPECT_TRUE(hidden.empty());
-    }
+    EXPECT_EQ(listed.size(), c.titles) << c.channel;
+    EXPECT_EQ(std::set(listed.begin(), listed.end()).size(), c.titles) << c.channel;
+  }
+}
+
+TEST_F(Interfaces, AnEmptyFolderTellsWhereFilmsBelongAndAMissingOneThatItIs) {
+  const auto heading = [&] {
+    return get("/columnbus?channel=我的影片").json()["data"]["moduleList"][0]["title"].asString();
+  };
+  EXPECT_THAT(get("/check?action=init").body, HasSubstr("我的影片"));
+  EXPECT_EQ(heading(), "还没有影片，请把影片放进 " + mFilms.string());
+  remove_all(mFilms);
+  EXPECT_EQ(heading(), "找不到影片文件夹 " + mFilms.string());
+  create_directory(mFilms);
+  copy_file(support::mediaFile(), mFilms / "mine.mp4");
+  EXPECT_EQ(heading(), "");
+  EXPECT_THAT(get("/columnbus?channel=我的影片").body, HasSubstr("\"mine\""));
+}
+
+TEST_F(Interfaces, TheHomePageBeginsWithTheNewestFilmThatTheViewerHasNotSeen) {
+  for (const auto& [name, age] : {std::pair("a.mp4", 2), {"b.mp4", 1}, {"c.mp4", 3}}) {
+    copy_file(support::mediaFile(), mFilms / name);
+    last_write_time(mFilms / name,
+                    std::filesystem::file_time_type::clock::now() - std::chrono::hours(age));
+  }
+  const auto first = [&] {
+    return get("/columnbus?channel=精选&systemInfo=" + encoded(R"({"ztdid":"device"})"))
+        .json()["data"]["moduleList"][0]["components"][0]["itemMap"]["1"]["title"]
+        .asString();
+  };
+  EXPECT_EQ(first(), "b");
+  playLog("push", {{"nlid", "device"}, {"v", "b"}});
+  EXPECT_EQ(first(), "a");
+}
+
+TEST_F(Interfaces, ASearchIgnoresCaseAccentsAndDotsAndKnowsEveryVideo) {
+  for (const char* name : {"10.Things.mkv", "Сталкер.mp4", "Le Fabuleux Destin d’Amélie.mp4",
+                           "Show/S01E01 Pilot.mp4", "Show/S01E02 Zażółć.mp4"}) {
+    create_directories((mFilms / name).parent_path());
+    copy_file(support::mediaFile(), mFilms / name);
+  }
+  const struct {
+    const char* words;
+    const char* found;
+  } cases[] = {{"10 things", "10 Things"},
+               {"сталкер", "Сталкер"},
+               {"damelie", "Amélie"},
+               {"Ａｍｅｌｉｅ", "Amélie"},
+               {"pilot", "Show 第1季 第1集 Pilot"},
+               {"zazolc", "Zażółć"}};
+  for (const auto& c : cases) {
+    const std::string page = get("/search/q_" + encoded(c.words)).body;
+    EXPECT_THAT(page, testing::AllOf(HasSubstr("找到 1 部影片"), HasSubstr(c.found))) << c.words;
   }
 }
 

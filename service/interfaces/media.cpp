@@ -51,12 +51,19 @@ Answer playlistFile(const Question& question) {
   return folder ? fileAnswer(*folder / file) : notFound();
 }
 
+// "ID.srt", or "ID-NUMBER.srt" of the user's.
 Answer subtitleFile(const Question& question) {
-  const auto entry = question.catalogue().find(question.rest.substr(0, question.rest.rfind('.')));
+  const std::string key = question.rest.substr(0, question.rest.rfind('.'));
+  const size_t dash = std::min(key.find('-'), key.size());
+  const auto entry = question.catalogue().find(key.substr(0, dash));
   if (entry && entry->title.hasSubtitle) {
     return {.headers = {"Content-Type: text/plain; charset=utf-8"}, .body = sampleSubtitle()};
   }
-  return entry && !entry->video.subtitle.empty() ? fileAnswer(entry->video.subtitle) : notFound();
+  const auto number = ParseInteger(key.substr(std::min(dash + 1, key.size())));
+  if (!entry || !number || *number < 0 || *number >= std::ssize(entry->video.subtitles)) {
+    return notFound();
+  }
+  return fileAnswer(entry->video.subtitles[static_cast<size_t>(*number)].file);
 }
 
 }  // namespace service

@@ -21,7 +21,9 @@ Json::Value channelOf(const char* name) {
 Json::Value channels(const Question& question) {
   Json::Value list;
   list.append(channelOf(kHomeChannel));
-  if (question.catalogue().titles().front().isOwn()) list.append(channelOf(kOwnChannel));
+  if (question.catalogue().ownFolder().state != OwnFolder::kNone) {
+    list.append(channelOf(kOwnChannel));
+  }
   for (const Category& category : kCategories) list.append(channelOf(category.name));
   Json::Value& web = list.append(channelOf("发现"))["channelItmes"][0];
   web["type"] = "H5";
@@ -45,6 +47,8 @@ Answer onlineConfig(const Question& question) {
     refusals["3100"] = refusals["3101"] = "请登录或开通黄金会员";
     answer["method"]["mvmac_interface"] = Json::objectValue;
     answer["method"]["mvmac_channel"]["data"] = channels(question);
+    // The client keeps pages. Ours are cheap, and new films belong on them at once.
+    answer["method"]["mvmac_cmsconfig"]["cmsCache"]["cacheExpiredTime"] = 0;
   }
   return jsonAnswer(answer, "text/plain");
 }

@@ -164,13 +164,21 @@ void addLanguages(const Entry& entry, Json::Value& data) {
   add("英语", kSecondLanguage, entry.title.dubbed->id);
 }
 
-void addSubtitle(const Question& question, const Entry& entry, Json::Value& data) {
-  const std::filesystem::path& file = entry.video.subtitle;
-  if (!entry.title.hasSubtitle && file.empty()) return;
-  Json::Value& subtitle = data["subtitle"][0];
-  subtitle["subtitle_lang"] = languageOf(entry);
-  subtitle["url"] = question.baseAddress + "/subtitle/" + entry.video.id +
-                    (file.empty() ? ".srt" : LowerCase(file.extension().native()));
+// The client plays the first.
+void addSubtitles(const Question& question, const Entry& entry, Json::Value& data) {
+  const std::string start = question.baseAddress + "/subtitle/" + entry.video.id;
+  if (entry.title.hasSubtitle) {
+    data["subtitle"][0]["subtitle_lang"] = languageOf(entry);
+    data["subtitle"][0]["url"] = start + ".srt";
+  }
+  int number = 0;
+  for (const Subtitle& each : entry.video.subtitles) {
+    Json::Value& subtitle = data["subtitle"].append(Json::objectValue);
+    subtitle["subtitle_lang"] = each.language;
+    subtitle["name"] = validUtf8(each.file.filename());
+    subtitle["url"] =
+        start + "-" + std::to_string(number++) + LowerCase(each.file.extension().native());
+  }
 }
 
 void addRights(const Question& question, const Entry& entry, Json::Value& data) {
@@ -217,7 +225,7 @@ Answer playInfo(const Question& question) {
   }
   addCompany(question, *entry, data);
   addLanguages(*entry, data);
-  addSubtitle(question, *entry, data);
+  addSubtitles(question, *entry, data);
   addRights(question, *entry, data);
   return answerWith(data);
 }

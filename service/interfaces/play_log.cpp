@@ -19,9 +19,7 @@ constexpr int kUsualCount = 50;
 std::string viewerOf(const Question& question) {
   // The client encodes the token twice.
   const auto account = question.viewers.accountOf(PercentDecoded(question.parameter("stoken")));
-  if (account) return account->id;
-  const std::string device = question.parameter("nlid");
-  return device.empty() ? "" : "device " + percentEncoded(device);
+  return account ? account->id : guestOn(question.parameter("nlid"));
 }
 
 Json::Value outcome(bool isGood) {

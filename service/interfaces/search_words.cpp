@@ -10,10 +10,10 @@ namespace {
 constexpr int kMostWords = 10;
 
 Json::Value namesWith(const Question& question, const std::string& words, const char* member) {
-  const std::vector<const Title*> hits = question.catalogue().search(words);
+  const std::vector<Hit> hits = question.catalogue().search(words);
   Json::Value names(Json::arrayValue);
-  for (const Title* title : pageOf(hits, 1, kMostWords)) {
-    names.append(Json::objectValue)[member] = title->name;
+  for (const Hit& hit : pageOf(hits, 1, kMostWords)) {
+    names.append(Json::objectValue)[member] = hit.name();
   }
   return names;
 }

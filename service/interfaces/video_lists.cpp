@@ -9,6 +9,7 @@ namespace service {
 namespace {
 
 constexpr int kUsualCount = 40;
+constexpr int kNoCategory = 0;
 
 // From a query such as "show_id:ID state:normal".
 std::optional<Entry> queriedEntry(const Question& question) {
@@ -97,9 +98,17 @@ Answer showInfo(const Question& question) {
   return jsonAnswer(answer);
 }
 
+// The list beside the player. It shows a series as a grid of numbers, and others with names.
 Answer showVideoList(const Question& question) {
   const auto show = question.catalogue().find(question.parameter("showid"));
-  return jsonAnswer(episodes(question, show, "pg", "pz"));
+  Json::Value answer = episodes(question, show, "pg", "pz");
+  if (!show || !show->title.needsNames) return jsonAnswer(answer);
+  answer["showCategory"] = kNoCategory;
+  for (Json::Value& video : answer["results"]) {
+    const auto entry = question.catalogue().find(video["id"].asString());
+    video["title"] = nameWithin(show->title, entry->video);
+  }
+  return jsonAnswer(answer);
 }
 
 Answer showVideos(const Question& question) {

@@ -1,7 +1,5 @@
 // The pages for the client's web views and for the browser.
 
-#include <algorithm>
-
 #include "common/xo/util/encodings.h"
 #include "service/pages.h"
 #include "service/samples.h"
@@ -10,28 +8,22 @@
 namespace service {
 namespace {
 
-constexpr int kMostCards = 100;
-
-std::string cardsOf(const Question& question, const std::vector<const Title*>& titles) {
-  std::string cards;
-  for (const Title* title : pageOf(titles, 1, kMostCards)) {
-    std::string facts = title->category.name;
-    if (title->isShow) facts += " · " + std::to_string(title->videos.size()) + " 集";
-    if (!title->genre.empty()) facts += " · " + title->genre;
-    cards += filled("card.html", {{"kind", title->isShow ? "showid" : "videoid"},
-                                  {"id", title->id},
-                                  {"picture", pictureAddress(question, title->id, kTall)},
-                                  {"name", escaped(title->name)},
-                                  {"facts", facts}});
+std::string factsOf(const Hit& hit) {
+  std::string facts = hit.title.category.name;
+  if (hit.title.isShow && hit.title.category.id != kFilms.id) {
+    facts += " · " + (hit.video ? hit.title.name : std::to_string(hit.title.videos.size()) + " 集");
   }
-  return cards;
+  if (!hit.title.genre.empty()) facts += " · " + hit.title.genre;
+  return facts;
 }
 
-Answer cardPage(const Question& question, const std::string& heading, const std::string& line,
-                const std::vector<const Title*>& titles) {
-  return page(heading, filled("cards.html", {{"heading", escaped(heading)},
-                                             {"line", escaped(line)},
-                                             {"cards", cardsOf(question, titles)}}));
+std::string cardOf(const Question& question, const Hit& hit) {
+  const std::string& id = hit.video ? hit.video->id : hit.title.id;
+  return filled("card.html", {{"kind", hit.title.isShow && !hit.video ? "showid" : "videoid"},
+                              {"id", id},
+                              {"picture", pictureAddress(question, id, kTall)},
+                              {"name", escaped(hit.name())},
+                              {"facts", escaped(factsOf(hit))}});
 }
 
 }  // namespace
@@ -41,19 +33,18 @@ Answer searchPage(const Question& question) {
   const std::string_view start = "/search/q_";
   if (!path.starts_with(start)) return notFound();
   const std::string key = validUtf8(xo::utils::urldecode(path.substr(start.size()), true));
-  const auto hits = question.catalogue().search(key);
-  return cardPage(question, "“" + key + "”",
-                  hits.empty() ? "没有找到相关的影片，换个词试试吧。"
-                               : "找到 " + std::to_string(hits.size()) + " 部影片",
-                  hits);
+  const std::vector<Hit> hits = question.catalogue().search(key);
+  std::string cards;
+  for (const Hit& hit : hits) cards += cardOf(question, hit);
+  const std::string line = hits.empty() ? "没有找到相关的影片，换个词试试吧。"
+                                        : "找到 " + std::to_string(hits.size()) + " 部影片";
+  return page("“" + key + "”", filled("cards.html", {{"line", line}, {"cards", cards}}));
 }
 
-Answer subscribePage(const Question& question) {
-  std::vector<const Title*> shows;
-  for (const Title& title : question.catalogue().titles()) {
-    if (title.isShow) shows.push_back(&title);
-  }
-  return cardPage(question, "订阅", "可以一集一集追下去的节目", shows);
+Answer subscribePage(const Question&) {
+  return page("订阅",
+              filled("cards.html", {{"line", "本地服务没有订阅，你看过的剧集在首页的“我在追”里。"},
+                                    {"cards", ""}}));
 }
 
 Answer webChannelPage(const Question& question) {

@@ -58,7 +58,9 @@ ComponentViewModel CMSComponentViewModel::viewModelWithComponentModel(
 }
 
 CMSComponentViewModel::CMSComponentViewModel(CMSComponentModel model)
-    : componentModel(std::move(model)), type(typeOf(componentModel)) {}
+    : componentModel(std::move(model)),
+      type(typeOf(componentModel)),
+      wrapsItems(MVHD_integerValueForKey(componentModel.extraExtend, "wrap") == 1) {}
 
 ItemViewModels CMSComponentViewModel::fetchDataSourceWithComponentViewModel(
     const CMSComponentViewModel& source) {

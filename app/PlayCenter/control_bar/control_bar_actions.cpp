@@ -6,6 +6,7 @@
 #include "app/ComponentCenter/settings/settings_keys.h"
 #include "app/NUVNotification/commands.h"
 #include "app/PlayCenter/control_bar/control_bar.h"
+#include "app/PlayCenter/models/player_model.h"
 #include "app/PlayCenter/popovers/subtitles_view.h"
 #include "app/PlayCenter/video_tools/quality_tool.h"
 #include "app/PlayCenter/video_tools/video_tool.h"
@@ -214,6 +215,8 @@ void ControllerBarViewController::openSubtitles() {
   panel->sheetWindow = window();
   panel->subtitleOn = playControllerDelegate->cbSubtitleOn();
   panel->subtitleName = playControllerDelegate->cbSubtitleName();
+  for (const OfferedSubtitle& each : playControllerDelegate->cbPlayerModel()->subtitles())
+    panel->offered.append({each.name, each.url});
   panel->delayTime = playControllerDelegate->cbSubtitleDelayTime();
   panel->subtitlesChangedClosure = [root = viewControllerDelegate,
                                     self = QPointer(this)](const QString& url) {

@@ -111,7 +111,9 @@ class PlayerManager : public QObject,
   }
   PlayerModel* cbPlayerModel() override { return &mPlayerModel; }
   void cbStopWirelessTrialPaly(const QString& trialTime) override;
-  bool cbShowSubtitlesButton() override { return mPlayerModel.playType == PlayType::LocalFile; }
+  bool cbShowSubtitlesButton() override {
+    return mPlayerModel.playType == PlayType::LocalFile || !mPlayerModel.subtitles().isEmpty();
+  }
   bool cbSubtitleOn() override { return mLocal.subtitleOn; }
   QString cbSubtitleName() override;
   float cbSubtitleDelayTime() override { return mLocal.subtitleDelayTime; }
@@ -160,7 +162,7 @@ class PlayerManager : public QObject,
     std::stop_source hashing;
   };
 
-  // Of the file that is playing.
+  // Of the file that is playing. Online, only the subtitles' members count.
   struct LocalPlay {
     QString localPlayFilePath;
     QString localPlaySubtitlePath;  // not encoded, even after "file://"
@@ -191,6 +193,7 @@ class PlayerManager : public QObject,
   void loadDownloadList(const QVariantMap& request);
   QVariantMap creatLocalVideoParam(const QString& path);
   void restoreSubtitleOffset();
+  void noteOnlineSubtitles();
   QString localPlayFileTitle() const;
 
   // player_manager_casting.cpp

@@ -214,6 +214,7 @@ void PlayerManager::updateOnlinePlayInfo() {
       THDataManager::sharedManager()->importWithObject(0, settings_keys::BarrageSwitch);
     mControllerVC->updateBarrageSetting();
   }
+  noteOnlineSubtitles();
   updateLangCodeDic(media.langCodeDic);
   updateQualityDic(media.qualityDic);
   updateLangArray(media.langArray);

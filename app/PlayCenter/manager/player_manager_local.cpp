@@ -137,7 +137,20 @@ QString PlayerManager::localPlayFileTitle() const {
   return lastPathComponent(mLocal.localPlayFilePath);
 }
 
-QString PlayerManager::cbSubtitleName() { return lastPathComponent(mLocal.localPlaySubtitlePath); }
+// The engine plays the first by itself. A further answer for the same play changes nothing.
+void PlayerManager::noteOnlineSubtitles() {
+  const QList<OfferedSubtitle> offered = mPlayerModel.subtitles();
+  if (offered.isEmpty() || !mLocal.localPlaySubtitlePath.isEmpty()) return;
+  mLocal.localPlaySubtitlePath = offered.first().url;
+  mLocal.subtitleOn = true;
+}
+
+QString PlayerManager::cbSubtitleName() {
+  for (const OfferedSubtitle& each : mPlayerModel.subtitles()) {
+    if (each.url == mLocal.localPlaySubtitlePath) return each.name;
+  }
+  return lastPathComponent(mLocal.localPlaySubtitlePath);
+}
 
 void PlayerManager::cbSubtitleSwitchDidChanged(bool on) {
   mLocal.subtitleOn = on;

@@ -414,6 +414,15 @@ TEST_F(Watching, TheDownloadsOfAShowPlayOneAfterTheOther) {
   EXPECT_TRUE(plays());
 }
 
+TEST_F(Watching, OnlyAnOnlineFilmThatBringsSubtitlesOffersTheirSwitch) {
+  ASSERT_TRUE(open(kFilm));
+  EXPECT_TRUE(manager.cbShowSubtitlesButton());
+  EXPECT_TRUE(manager.cbSubtitleOn());
+  EXPECT_EQ(manager.cbSubtitleName(), "字幕");
+  ASSERT_TRUE(open(kPlainFilm));
+  EXPECT_FALSE(manager.cbShowSubtitlesButton());
+}
+
 TEST_F(Watching, DroppedFilmsKeepTheirOwnSubtitlesAndDelay) {
   kit::Notifications::observe(commands::kPlayLocalVideo, &manager,
                               [&](const QVariant& request) { manager.openLocal(request.toMap()); });

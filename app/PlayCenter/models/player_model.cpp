@@ -148,6 +148,16 @@ std::optional<QVariantMap> PlayerModel::parseDownloadVideo(const QVariantMap& re
   return {};
 }
 
+QList<OfferedSubtitle> PlayerModel::subtitles() const {
+  QList<OfferedSubtitle> offered;
+  for (const QVariant& entry : upsDic.value("subtitle").toList()) {
+    const QString name = MVHD_stringValueForKey(entry, "name");
+    const QString url = MVHD_stringValueForKey(entry, "url");
+    if (!url.isEmpty()) offered.append({name.isEmpty() ? "字幕" : name, url});
+  }
+  return offered;
+}
+
 QString PlayerModel::getStreamLangCode(const QString& lang) const {
   return upsMediaInfo.langCodeDic.value(mCurrentLang.isEmpty() ? lang : mCurrentLang, "guoyu");
 }

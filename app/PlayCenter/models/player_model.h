@@ -5,6 +5,11 @@
 #include "app/PlayCenter/models/media_info_model.h"
 #include "app/PlayCenter/models/play_request.h"
 
+struct OfferedSubtitle {
+  QString name;
+  QString url;
+};
+
 // The play in progress: its request, its choices and its play information. Main thread only.
 class PlayerModel {
  public:
@@ -51,6 +56,7 @@ class PlayerModel {
   std::optional<QStringList> videoShowkind() const;
   QString videoShowCopyright() const { return text("show", "copyright"); }
   QVariant videoShowStage() const { return number("show", "stage"); }
+  QList<OfferedSubtitle> subtitles() const;
 
   PlayType playType = PlayType::None;
   QVariantMap playParam;

@@ -2,6 +2,7 @@
 
 #include <QFileDialog>
 #include <QGridLayout>
+#include <QMenu>
 
 #include <cmath>
 
@@ -30,7 +31,8 @@ constexpr int kReportPauseMs = 500;
 NUVSubtitlesViewController::NUVSubtitlesViewController(QWidget* parent)
     : MVView(parent),
       mSubtitlesIndicateLabel(makeLabel(this, "", 13)),
-      mAddSubtitlesButton(makeOutlinedButton(this, "添加", [this] { addSubtitles(); })),
+      mAddSubtitlesButton(makeOutlinedButton(
+          this, "添加", [this] { offered.isEmpty() ? addSubtitles() : chooseOffered(); })),
       mSubtitleTextLabel(makeLabel(this, "字幕", 13)),
       mSubtitleStatusLabel(makeLabel(this, "", 12, white(0.5))),
       mSubtitlesSwitch(makeImageButton(this, "subtitles_off", {}, [this] { switchDidClick(); })),
@@ -87,6 +89,8 @@ void NUVSubtitlesViewController::updateUI() {
   mSubtitlesSwitch->setNormalImage(kit::image(subtitleOn ? "subtitles_on" : "subtitles_off"));
   mSubtitleStatusLabel->setText(subtitleOn ? "字幕已开启" : "字幕已关闭");
 
+  if (!offered.isEmpty()) mAddSubtitlesButton->setTitle("选择");
+  mAddSubtitlesButton->setVisible(offered.size() != 1);
   const bool hasFile = !subtitleName.isEmpty();
   mSubtitlesIndicateLabel->setText(hasFile ? subtitleName : "点击添加选择字幕");
   mSubtitlesIndicateLabel->setTextColor(white(hasFile ? 1 : 0.5));
@@ -100,6 +104,20 @@ void NUVSubtitlesViewController::updateUI() {
 
 void NUVSubtitlesViewController::updateDelayTimeUI() {
   mDelayTextField->setText(QString::number(delayTime, 'f', 1) + "秒");
+}
+
+void NUVSubtitlesViewController::chooseOffered() {
+  auto* menu = new QMenu(this);
+  menu->setAttribute(Qt::WA_DeleteOnClose);
+  for (const auto& [name, url] : std::as_const(offered)) {
+    QAction* choice = menu->addAction(QString(name).replace('&', "&&"));
+    choice->setCheckable(true);
+    choice->setChecked(name == subtitleName);
+    connect(choice, &QAction::triggered, this, [this, address = url] {
+      if (subtitlesChangedClosure) subtitlesChangedClosure(address);
+    });
+  }
+  menu->popup(mAddSubtitlesButton->mapToGlobal(mAddSubtitlesButton->rect().bottomLeft()));
 }
 
 void NUVSubtitlesViewController::addSubtitles() {

@@ -11,13 +11,14 @@ class MVImageButton;
 class MVTextField;
 class NUVButton;
 
-// Chooses a local film's subtitle file, switches it, and moves it in time. Set the state before it
-// is shown.
+// Chooses a film's subtitles, switches them, and moves them in time. Set the state before it is
+// shown.
 class NUVSubtitlesViewController : public MVView {
  public:
   explicit NUVSubtitlesViewController(QWidget* parent = nullptr);
 
   void addSubtitles();
+  void chooseOffered();
   void switchDidClick();
   void minorDelayTime() { moveDelay(-1); }
   void plusDelayTime() { moveDelay(1); }
@@ -26,6 +27,7 @@ class NUVSubtitlesViewController : public MVView {
   bool subtitleOn = false;
   float delayTime = 0;  // seconds
   QString subtitleName;
+  QList<std::pair<QString, QString>> offered;  // names and addresses; none: a file is chosen
   std::function<void(const QString& fileUrl)> subtitlesChangedClosure;
   std::function<void(bool on)> subtitlesSwitchChanged;
   // Once for a run of clicks.

@@ -1,4 +1,5 @@
 #include <QFileDialog>
+#include <QMenu>
 #include <QTest>
 
 #include <gtest/gtest.h>
@@ -22,6 +23,19 @@ TEST(SubtitlesPanel, AChoiceArrivesAlsoWhenThePanelHasGone) {
   chooser->selectFile((folder / "b c.ass").c_str());
   static_cast<QDialog*>(chooser)->accept();
   EXPECT_EQ(chosen.toStdString(), "file://" + (folder / "b%20c.ass").string());
+}
+
+TEST(SubtitlesPanel, AFilmsOwnSubtitlesAreChosenFromAMenu) {
+  NUVSubtitlesViewController panel;
+  QString chosen;
+  panel.offered = {{"a.en.srt", "http://a/1"}, {"a.zh.srt", "http://a/2"}};
+  panel.subtitleName = "a.en.srt";
+  panel.subtitlesChangedClosure = [&](const QString& url) { chosen = url; };
+  panel.chooseOffered();
+  const QList<QAction*> choices = panel.findChild<QMenu*>()->actions();
+  EXPECT_TRUE(choices[0]->isChecked());
+  choices[1]->trigger();
+  EXPECT_EQ(chosen, "http://a/2");
 }
 
 TEST(SubtitlesPanel, ARunOfClicksGivesOneExactDelay) {

@@ -229,7 +229,7 @@ void MXEnginePlayerInternal::takeLengthsAndGiveSettings(const Lengths& lengths) 
   giveSubtitleSwitch();
 }
 
-// An online play has no control for its subtitles.
+// What an online play brings is shown until the viewer switches it off.
 void MXEnginePlayerInternal::giveSubtitleSwitch() {
   const bool bringsSubtitles = !isLocalPlay && !mModel->subtitleUrl().isNull();
   if (bringsSubtitles || mSettings.subtitlesOn) {

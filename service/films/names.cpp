@@ -1,0 +1,274 @@
+#include "service/films/names.h"
+
+#include <glib.h>
+
+#include <algorithm>
+#include <memory>
+#include <set>
+#include <sstream>
+
+#include "common/osal/ascii_text.h"
+#include "common/osal/number_text.h"
+#include "service/texts.h"
+
+namespace service {
+namespace {
+
+// A Perl regular expression that ignores case, in all scripts.
+class Pattern {
+ public:
+  class Match {
+   public:
+    explicit Match(GMatchInfo* info) : mInfo(info, g_match_info_unref) {}
+    explicit operator bool() const { return g_match_info_matches(mInfo.get()); }
+    std::string operator[](const char* group) const {
+      const std::unique_ptr<char, decltype(&g_free)> text(
+          g_match_info_fetch_named(mInfo.get(), group), g_free);
+      return text ? text.get() : "";
+    }
+
+   private:
+    std::unique_ptr<GMatchInfo, decltype(&g_match_info_unref)> mInfo;
+  };
+
+  explicit Pattern(const std::string& text)
+      : mRegex(g_regex_new(text.c_str(), kOptions, GRegexMatchFlags(0), nullptr)) {}
+
+  // The text must outlive the match.
+  Match match(const std::string& text) const {
+    GMatchInfo* info = nullptr;
+    g_regex_match(mRegex, text.c_str(), GRegexMatchFlags(0), &info);
+    return Match(info);
+  }
+  bool isIn(const std::string& text) const { return static_cast<bool>(match(text)); }
+  std::string removedFrom(const std::string& text) const {
+    const std::unique_ptr<char, decltype(&g_free)> rest(
+        g_regex_replace_literal(mRegex, text.c_str(), -1, 0, "", GRegexMatchFlags(0), nullptr),
+        g_free);
+    return rest ? rest.get() : text;
+  }
+
+ private:
+  static constexpr auto kOptions =
+      GRegexCompileFlags(G_REGEX_CASELESS | G_REGEX_OPTIMIZE | G_REGEX_DUPNAMES);
+  GRegex* const mRegex;  // never freed, as the patterns last as long as the program
+};
+
+// Between a word and its neighbours. "\b" would see no end between "第" and "S01".
+#define WORD(text) "(?<![a-z0-9])(?:" text ")(?![a-z0-9])"
+#define NUMERAL "(?:\\d{1,4}|[零一二三四五六七八九十百]{1,5})"
+
+int numberIn(const std::string& numeral) {
+  if (const auto number = ParseInteger(numeral)) return static_cast<int>(*number);
+  constexpr std::string_view kDigits[] = {"零", "一", "二", "三", "四",
+                                          "五", "六", "七", "八", "九"};
+  constexpr size_t kBytes = kDigits[0].size();
+  int total = 0, digit = 0;
+  for (size_t at = 0; at < numeral.size(); at += kBytes) {
+    const std::string_view sign = std::string_view(numeral).substr(at, kBytes);
+    const int unit = sign == "十" ? 10 : sign == "百" ? 100 : 0;
+    if (unit > 0) {
+      total += std::max(digit, 1) * unit;
+      digit = 0;
+    } else {
+      digit = static_cast<int>(std::ranges::find(kDigits, sign) - kDigits);
+    }
+  }
+  return total + digit;
+}
+
+std::string withoutEdges(const std::string& text) {
+  constexpr const char* kEdges = " -.,_:[](){}";
+  const size_t first = text.find_first_not_of(kEdges);
+  if (first == text.npos) return "";
+  const size_t last = text.find_last_not_of(" -,_:[({");
+  return last < first ? "" : text.substr(first, last + 1 - first);
+}
+
+// What a release's name says about its picture and its makers.
+std::string withoutRelease(const std::string& title) {
+  static const Pattern release(
+      "[ (\\[-]*" WORD("\\d{3,4}[pi]|uhd|blu-?ray|web-?dl|webrip|hdtv|dvdrip|b[dr]rip|"
+                       "[xh] ?26[45]|hevc|remux|proper|repack") ".*$");
+  return withoutEdges(release.removedFrom(title));
+}
+
+EpisodeName readMatch(const Pattern::Match& match) {
+  EpisodeName name{withoutEdges(match["show"]), {}, {}, withoutRelease(match["title"])};
+  if (const std::string season = match["season"]; !season.empty()) name.season = numberIn(season);
+  if (const std::string number = match["number"]; !number.empty()) name.number = numberIn(number);
+  return name;
+}
+
+// The makers' name before an animation's.
+std::string withoutMakers(const std::string& name) {
+  static const Pattern makers("^\\[[^\\]]*[^\\]\\d][^\\]]*\\] *(?=.)");
+  return makers.removedFrom(name);
+}
+
+std::string yearIn(const std::string& name) {
+  static const Pattern year("(?<!\\d)(?<year>(?:19|20)\\d\\d)(?![\\dp])");
+  return year.match(name)["year"];
+}
+
+size_t sharedStart(const std::vector<std::string>& names) {
+  size_t length = names[0].size();
+  for (const std::string& name : names) {
+    const auto differs = std::ranges::mismatch(
+        names[0], name, [](char a, char b) { return LowerCase(a) == LowerCase(b); });
+    length = std::min<size_t>(length, differs.in1 - names[0].begin());
+  }
+  while (length > 0 && g_ascii_isdigit(names[0][length - 1])) --length;
+  return length;
+}
+
+}  // namespace
+
+std::string shownName(const std::string& name) {
+  std::string shown = validUtf8(name);
+  const bool hasBlanks = shown.find(' ') != shown.npos;
+  std::ranges::replace_if(
+      shown, [&](char c) { return c == '_' || (c == '.' && !hasBlanks); }, ' ');
+  std::istringstream words(shown);
+  std::string joined;
+  for (std::string word; words >> word;) joined += (joined.empty() ? "" : " ") + word;
+  return joined.empty() ? validUtf8(name) : joined;
+}
+
+std::string naturalKey(const std::string& name) {
+  constexpr size_t kDigits = 20;
+  const std::string text = folded(name);
+  std::string key;
+  for (size_t at = 0; at < text.size(); ++at) {
+    if (g_ascii_isdigit(text[at]) && (at == 0 || !g_ascii_isdigit(text[at - 1]))) {
+      const size_t digits = std::min(text.find_first_not_of("0123456789", at), text.size()) - at;
+      key.append(kDigits - std::min(digits, kDigits), '0');
+    }
+    key += text[at];
+  }
+  return key;
+}
+
+std::optional<EpisodeName> episodeName(const std::string& name) {
+  static const Pattern pattern(
+      "^(?<show>.*?)(?:"
+      "(?<![a-z0-9])s(?<season>\\d{1,2})[ .-]?ep?(?<number>\\d{1,4})(?:-?e\\d+)*(?![a-z0-9])|"
+      "(?<![a-z0-9])(?<season>\\d{1,2})x(?<number>\\d{2,3})(?![a-z0-9])|"
+      "(?<![a-z0-9])season (?<season>\\d{1,2})[ ,-]*episode (?<number>\\d{1,4})(?![a-z0-9])|"
+      "(?:第 ?(?<season>" NUMERAL ") ?季 ?)?第 ?(?<number>" NUMERAL
+      ") ?[集话話期回]|"
+      "(?<![a-z0-9])(?:ep?|(?:ep|episode|folge|серия) )(?<number>\\d{1,3})(?![a-z0-9])|"
+      "(?<![a-z0-9])(?<number>\\d{1,3}) (?:серия)"
+      ")(?<title>.*)$");
+  const std::string shown = withoutMakers(shownName(name));
+  const auto match = pattern.match(shown);
+  return match ? std::optional(readMatch(match)) : std::nullopt;
+}
+
+std::optional<EpisodeName> seasonName(const std::string& name) {
+  static const Pattern pattern(
+      "^(?<show>.*?)(?:"
+      "(?<![a-z0-9])(?:season|series|staffel|saison|temporada|stagione|сезон) ?"
+      "(?<season>\\d{1,2})(?![a-z0-9])|"
+      "(?<![a-z0-9])s(?<season>\\d{1,2})(?![a-z0-9])|"
+      "第 ?(?<season>" NUMERAL
+      ") ?季"
+      ")(?<title>.*)$");
+  if (folded(name) == "specials") return EpisodeName{.season = 0};
+  const std::string shown = shownName(name);
+  const auto match = pattern.match(shown);
+  return match ? std::optional(readMatch(match)) : std::nullopt;
+}
+
+std::vector<EpisodeName> countedNames(const std::vector<std::string>& names) {
+  if (names.size() < 2) return {};
+  std::vector<std::string> shown;
+  for (const std::string& name : names) shown.push_back(withoutMakers(shownName(name)));
+  const size_t start = sharedStart(shown);
+
+  std::vector<EpisodeName> episodes;
+  std::set<int> numbers;
+  std::set<std::string> years;
+  for (const std::string& name : shown) {
+    const size_t end = std::min(name.find_first_not_of("0123456789", start), name.size());
+    const auto number = ParseInteger(name.substr(start, end - start));
+    const std::string rest = name.substr(end);
+    if (!number || end - start > 4 || !yearIn(name.substr(start, 4)).empty()) return {};
+    if (!numbers.insert(static_cast<int>(*number)).second) return {};
+    years.insert(yearIn(rest));
+    episodes.push_back({.number = static_cast<int>(*number), .title = withoutRelease(rest)});
+  }
+  constexpr int kMostLeftOut = 3;  // so many times as many numbers as files
+  const bool countOn =
+      *numbers.rbegin() - *numbers.begin() <= kMostLeftOut * static_cast<int>(numbers.size());
+  // Films of several years whose titles begin with a number.
+  return countOn && years.size() == 1 ? episodes : std::vector<EpisodeName>();
+}
+
+NameKind kindOfFile(const std::string& name) {
+  static const Pattern sample("^sample$|^sample[ -]|[ -]sample$");
+  static const Pattern extra(
+      "^(?:trailer|teaser|featurette|bonus|花絮|预告片?)[ -]?\\d*$|"
+      "^(?:making[ -]of|behind the scenes|deleted scenes?)(?![a-z0-9])|"
+      "(?<![a-z0-9])(?:trailer|teaser|featurette|making[ -]of|behind ?the ?scenes|"
+      "deleted scenes?|花絮|预告片?)[ -]?\\d*[)\\]]?$|"
+      "-(?:deleted|interview|scene|short|other|extra)s?$");
+  const std::string shown = shownName(name);
+  if (sample.isIn(shown)) return NameKind::kSample;
+  return extra.isIn(shown) ? NameKind::kExtra : NameKind::kFilm;
+}
+
+NameKind kindOfFolder(const std::string& name) {
+  static const Pattern sample("^samples?$");
+  static const Pattern extra(
+      "^(?:extras?|featurettes?|behind the scenes|making of|deleted scenes|interviews?|scenes|"
+      "shorts|trailers?|bonus.*|other|clips|花絮|特典|预告片?|幕后.*)$");
+  const std::string words = folded(name);
+  if (sample.isIn(words)) return NameKind::kSample;
+  return extra.isIn(words) ? NameKind::kExtra : NameKind::kFilm;
+}
+
+bool isShelfName(const std::string& name) {
+  static const Pattern shelf(
+      "^(?:my )?(?:movies?|films?|videos?|tv|tv ?(?:shows?|series)|shows|series|anime|cartoons?|"
+      "documentar(?:y|ies)|kids|downloads?|new|misc|电影|影片|视频|电视剧?|剧集|动漫|动画片?|综艺|"
+      "纪录片|下载|фильмы|сериалы|видео|filme|serien|peliculas|séries)$");
+  return shelf.isIn(folded(name));
+}
+
+bool isBareFileName(const std::string& name) {
+  static const Pattern bare("^(?:movie|film|video|main|feature|title)? ?\\d*$");
+  return bare.isIn(folded(name));
+}
+
+bool hasYear(const std::string& name) { return !yearIn(name).empty(); }
+
+std::string languageIn(const std::string& words) {
+  static constexpr struct {
+    const char* code;
+    const char* names;
+  } kLanguages[] = {
+      {"zh", " zh chi zho chs cht chinese cn sc tc gb big5 中文 中字 简体 繁体 简中 繁中 "},
+      {"en", " en eng english "},
+      {"de", " de ger deu german deutsch "},
+      {"fr", " fr fre fra french francais "},
+      {"es", " es spa spanish espanol "},
+      {"it", " it ita italian italiano "},
+      {"pt", " pt por portuguese portugues "},
+      {"ru", " ru rus russian русскии "},
+      {"ja", " ja jp jpn japanese 日本語 "},
+      {"ko", " ko kor korean "},
+      {"pl", " pl pol polish polski "},
+      {"nl", " nl dut nld dutch "},
+  };
+  std::istringstream each(folded(words));
+  for (std::string word; each >> word;) {
+    for (const auto& language : kLanguages) {
+      if (std::string_view(language.names).find(" " + word + " ") != std::string_view::npos)
+        return language.code;
+    }
+  }
+  return "";
+}
+
+}  // namespace service

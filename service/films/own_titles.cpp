@@ -1,0 +1,406 @@
+#include "service/films/own_titles.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <span>
+#include <tuple>
+
+#include "common/osal/ascii_text.h"
+#include "service/films/names.h"
+#include "service/texts.h"
+
+namespace service {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Folder {
+  std::string name;  // empty for the user's whole folder
+  std::vector<const OwnFile*> files;
+  std::map<std::pair<std::string, std::string>, Folder> folders;  // by natural key and name
+};
+
+Folder treeOf(const OwnFiles& files) {
+  Folder root;
+  fs::path parent;
+  Folder* folder = &root;
+  for (const OwnFile& file : files.films) {
+    if (file.id.empty() || !file.isFilm()) continue;
+    if (fs::path its = fs::path(file.path).parent_path(); its != parent) {
+      parent = std::move(its);
+      folder = &root;
+      for (const fs::path& name : parent) {
+        folder = &folder->folders[{naturalKey(name), name}];
+        folder->name = name;
+      }
+    }
+    folder->files.push_back(&file);
+  }
+  return root;
+}
+
+std::string stemOf(const OwnFile& file) { return fs::path(file.path).stem(); }
+
+void sortNaturally(std::vector<const OwnFile*>& files) {
+  std::vector<std::pair<std::string, const OwnFile*>> keyed;
+  for (const OwnFile* file : files) keyed.emplace_back(naturalKey(stemOf(*file)), file);
+  std::ranges::stable_sort(keyed, {}, &std::pair<std::string, const OwnFile*>::first);
+  for (size_t i = 0; i < files.size(); ++i) files[i] = keyed[i].second;
+}
+
+std::vector<const OwnFile*> allBelow(const Folder& folder) {
+  std::vector<const OwnFile*> files = folder.files;
+  sortNaturally(files);
+  for (const auto& [key, inner] : folder.folders) {
+    const auto more = allBelow(inner);
+    files.insert(files.end(), more.begin(), more.end());
+  }
+  return files;
+}
+
+// The main film of a folder that was copied from a disc: the largest, as the longest film of a disc
+// is. A DVD's lies in files such as "VTS_01_1.VOB", behind its menu's "VTS_01_0.VOB". Empty for
+// other folders.
+std::vector<const OwnFile*> filmOfDisc(const Folder& folder) {
+  std::map<std::string, std::pair<int64_t, std::vector<const OwnFile*>>> films;
+  for (const auto& [key, inner] : folder.folders) {
+    const std::string name = LowerCase(inner.name);
+    if (name != "bdmv" && name != "video_ts") continue;
+    for (const OwnFile* file : allBelow(inner)) {
+      const std::string stem = LowerCase(stemOf(*file));
+      const bool isOfDvd = stem.starts_with("vts_");
+      if (isOfDvd && stem.ends_with("_0")) continue;
+      auto& [size, files] = films[isOfDvd ? stem.substr(0, stem.rfind('_')) : stem];
+      size += file->size;
+      files.push_back(file);
+    }
+  }
+  if (films.empty()) return {};
+  return std::ranges::max_element(films, {}, [](const auto& film) { return film.second.first; })
+      ->second.second;
+}
+
+// A video on its way into a title.
+struct Part {
+  const OwnFile* file;
+  EpisodeName name = {};
+  bool isExtra = false;
+
+  // Seasons in their order, specials behind them, then the extras.
+  auto place() const {
+    const int season = name.season.value_or(1);
+    return std::tuple(isExtra, season == 0, season, name.number.value_or(INT32_MAX));
+  }
+};
+using Parts = std::vector<Part>;
+
+void append(Parts& parts, const Parts& more) {
+  parts.insert(parts.end(), more.begin(), more.end());
+}
+
+Parts extrasOf(const std::vector<const OwnFile*>& files) {
+  Parts parts;
+  for (const OwnFile* file : files)
+    parts.push_back({file, {.title = shownName(stemOf(*file))}, true});
+  return parts;
+}
+
+std::vector<std::string> stemsOf(const std::vector<const OwnFile*>& files) {
+  std::vector<std::string> stems;
+  for (const OwnFile* file : files) stems.push_back(stemOf(*file));
+  return stems;
+}
+
+// All that a season's folder holds.
+Parts seasonOf(const Folder& folder, std::optional<int> season) {
+  std::vector<const OwnFile*> films, extras;
+  for (const OwnFile* file : allBelow(folder)) {
+    const std::string stem = stemOf(*file);
+    const std::string inside = fs::path(file->path).parent_path().filename();
+    const bool isInner = inside != folder.name;
+    if (episodeName(stem)) {
+      films.push_back(file);
+    } else if (kindOfFile(stem) != NameKind::kSample &&
+               !(isInner && kindOfFolder(inside) == NameKind::kSample)) {
+      const bool isExtra = kindOfFile(stem) == NameKind::kExtra ||
+                           (isInner && kindOfFolder(inside) == NameKind::kExtra);
+      (isExtra ? extras : films).push_back(file);
+    }
+  }
+  const std::vector<EpisodeName> counted = countedNames(stemsOf(films));
+  Parts parts;
+  for (size_t i = 0; i < films.size(); ++i) {
+    const std::string stem = stemOf(*films[i]);
+    Part part{films[i], episodeName(stem).value_or(EpisodeName{.title = shownName(stem)})};
+    if (!part.name.number && !counted.empty()) part.name = counted[i];
+    if (!part.name.season) part.name.season = season;
+    parts.push_back(part);
+  }
+  append(parts, extrasOf(extras));
+  return parts;
+}
+
+bool startsAlike(const std::string& a, const std::string& b) {
+  const std::string first = folded(a), second = folded(b);
+  return first.starts_with(second) || second.starts_with(first);
+}
+
+// A folder's name is mostly the tidier one, but may tell of something else.
+std::string filmTitle(const Folder& folder, const OwnFile& film) {
+  const std::string stem = stemOf(film);
+  const bool isOfFolder = !folder.name.empty() && !isShelfName(folder.name) &&
+                          (hasYear(folder.name) || isBareFileName(stem) ||
+                           startsAlike(shownName(folder.name), shownName(stem)));
+  return shownName(isOfFolder ? folder.name : stem);
+}
+
+class Shelves {
+ public:
+  Shelves(const OwnFiles& files, const fs::path& root, const std::string& language)
+      : mFiles(files), mRoot(root), mLanguage(language) {
+    for (const OwnFile& file : files.films)
+      mStems.insert(fs::path(file.path).replace_extension().native());
+  }
+
+  void add(const Folder& folder);
+  std::vector<Title> take();
+
+ private:
+  struct Content {
+    std::map<std::string, std::pair<std::string, Parts>> shows;  // by folded name; with the name
+    std::vector<const OwnFile*> films;
+    std::vector<const OwnFile*> extras;
+    std::vector<const Folder*> extraFolders;
+    std::vector<const Folder*> others;
+
+    Parts& show(const std::string& name) {
+      auto& [shown, parts] = shows[folded(name)];
+      if (shown.empty()) shown = name;
+      return parts;
+    }
+  };
+
+  static Content sortOut(const Folder& folder);
+  static bool isOneShow(const Folder& folder, Content& content);
+  void addShow(const std::string& name, Parts parts);
+  void addFilm(const std::string& name, const OwnFile& film, const Parts& extras);
+  Video videoOf(const OwnFile& file, const std::string& name) const;
+  std::vector<Subtitle> subtitlesOf(const OwnFile& file) const;
+
+  const OwnFiles& mFiles;
+  const fs::path mRoot;
+  const std::string mLanguage;
+  std::set<std::string> mStems;  // paths of all films, without their endings
+  std::vector<Title> mTitles;
+};
+
+Shelves::Content Shelves::sortOut(const Folder& folder) {
+  Content content;
+  std::vector<const OwnFile*> files = folder.files, samples;
+  sortNaturally(files);
+  for (const OwnFile* file : files) {
+    const std::string stem = stemOf(*file);
+    if (const auto episode = episodeName(stem)) {
+      content.show(episode->show).push_back({file, *episode});
+      continue;
+    }
+    const NameKind kind = kindOfFile(stem);
+    (kind == NameKind::kFilm    ? content.films
+     : kind == NameKind::kExtra ? content.extras
+                                : samples)
+        .push_back(file);
+  }
+  for (const auto& [key, inner] : folder.folders) {
+    const auto episode = episodeName(inner.name);
+    const auto season = episode ? std::nullopt : seasonName(inner.name);
+    if (season) {
+      append(content.show(season->show), seasonOf(inner, season->season));
+    } else if (episode) {
+      Parts parts = seasonOf(inner, episode->season);
+      for (Part& part : parts) {
+        if (!part.isExtra) part.name = *episode;
+      }
+      append(content.show(episode->show), parts);
+    } else if (kindOfFolder(inner.name) == NameKind::kExtra) {
+      content.extraFolders.push_back(&inner);
+    } else if (kindOfFolder(inner.name) == NameKind::kFilm) {
+      content.others.push_back(&inner);
+    } else {
+      const auto more = allBelow(inner);
+      samples.insert(samples.end(), more.begin(), more.end());
+    }
+  }
+  // Without a film beside them these are no samples of one, and no extras.
+  if (content.films.empty() && content.shows.empty()) std::swap(content.films, content.extras);
+  if (content.films.empty() && content.shows.empty()) content.films = samples;
+  return content;
+}
+
+// Then its content is in the one show of `content`.
+bool Shelves::isOneShow(const Folder& folder, Content& content) {
+  if (folder.name.empty() || isShelfName(folder.name)) return false;
+  if (content.shows.empty()) {
+    const std::vector<EpisodeName> counted = countedNames(stemsOf(content.films));
+    for (size_t i = 0; i < counted.size(); ++i)
+      content.show("").push_back({content.films[i], counted[i]});
+    if (!counted.empty()) content.films.clear();
+  }
+  // "Season 1" beside "Show S02E01".
+  if (content.shows.size() == 2 && content.shows.contains("")) {
+    const auto named = std::next(content.shows.begin());
+    if (startsAlike(named->second.first, shownName(folder.name))) {
+      append(content.shows.begin()->second.second, named->second.second);
+      content.shows.erase(named);
+    }
+  }
+  return content.shows.size() == 1;
+}
+
+void Shelves::add(const Folder& folder) {
+  if (const auto files = filmOfDisc(folder); !files.empty()) {
+    addFilm(shownName(folder.name.empty() ? mRoot.filename().native() : folder.name), *files[0],
+            {});
+    Video& film = mTitles.back().videos[0];
+    for (const OwnFile* further : std::span(files).subspan(1)) {
+      film.furtherFiles.push_back(mRoot / further->path);
+      film.milliseconds += further->facts.milliseconds;
+    }
+    return;
+  }
+  Content content = sortOut(folder);
+  const bool isShow = isOneShow(folder, content);
+  const bool isFilm = !folder.name.empty() && content.shows.empty() && content.films.size() == 1 &&
+                      content.others.empty();
+  Parts extras = extrasOf(content.extras);
+  if (isShow || isFilm) {
+    for (const Folder* inner : content.extraFolders) append(extras, extrasOf(allBelow(*inner)));
+  } else {
+    content.others.insert(content.others.end(), content.extraFolders.begin(),
+                          content.extraFolders.end());
+  }
+
+  if (isShow) {
+    Parts parts = std::move(content.shows.begin()->second.second);
+    append(parts, extrasOf(content.films));
+    append(parts, extras);
+    addShow(shownName(folder.name), std::move(parts));
+  } else {
+    for (auto& [key, show] : content.shows) {
+      const std::string name = show.first.empty() ? shownName(folder.name) : show.first;
+      addShow(name.empty() ? shownName(mRoot.filename()) : name, std::move(show.second));
+    }
+    for (const OwnFile* film : content.films) {
+      const std::string name = isFilm ? filmTitle(folder, *film) : shownName(stemOf(*film));
+      Parts own;
+      std::erase_if(extras, [&](const Part& extra) {
+        const bool isIts = isFilm || folded(extra.name.title).starts_with(folded(name) + " ");
+        if (isIts) own.push_back(extra);
+        return isIts;
+      });
+      addFilm(name, *film, own);
+    }
+    for (const Part& extra : extras) addFilm(extra.name.title, *extra.file, {});
+  }
+  for (const Folder* inner : content.others) add(*inner);
+}
+
+// "Show 第2季 第3集 Title"
+std::string nameOf(const std::string& show, const EpisodeName& episode) {
+  std::string name = show;
+  if (episode.season) {
+    name += *episode.season == 0 ? " 特别篇" : " 第" + std::to_string(*episode.season) + "季";
+  }
+  if (episode.number) name += " 第" + std::to_string(*episode.number) + "集";
+  if (episode.title.empty()) return name;
+  const bool tellsShow = !episode.number && startsAlike(episode.title, show) &&
+                         folded(episode.title).size() > folded(show).size();
+  return tellsShow ? episode.title : name + " " + episode.title;
+}
+
+void Shelves::addShow(const std::string& name, Parts parts) {
+  std::ranges::stable_sort(parts, {}, &Part::place);
+  Title show{"", name, kSeries, true};
+  std::set<int> numbers;
+  for (const Part& part : parts) {
+    show.videos.push_back(videoOf(*part.file, nameOf(name, part.name)));
+    show.time = std::max(show.time, part.file->time);
+    if (part.name.number) numbers.insert(*part.name.number);
+  }
+  // Each season begins with its first, and extras have none.
+  show.needsNames = numbers.size() < parts.size();
+  for (size_t i = 0; i < parts.size(); ++i) {
+    show.videos[i].number =
+        show.needsNames ? static_cast<int>(i) + 1 : parts[i].name.number.value();
+  }
+  mTitles.push_back(std::move(show));
+}
+
+void Shelves::addFilm(const std::string& name, const OwnFile& film, const Parts& extras) {
+  Title title{film.id, name, kFilms, !extras.empty(), {videoOf(film, name)}};
+  title.time = film.time;
+  title.needsNames = title.isShow;
+  for (const Part& extra : extras) {
+    title.videos.push_back(videoOf(*extra.file, nameOf(name, extra.name)));
+    title.videos.back().number = static_cast<int>(title.videos.size());
+  }
+  mTitles.push_back(std::move(title));
+}
+
+Video Shelves::videoOf(const OwnFile& file, const std::string& name) const {
+  Video video{file.id, name, 1, mRoot / file.path};
+  video.subtitles = subtitlesOf(file);
+  video.pathId = "V" + md5Text(file.path).substr(0, 16);
+  video.milliseconds = file.facts.milliseconds;
+  video.height = file.facts.height;
+  return video;
+}
+
+// "NAME.srt", or with a language between: "NAME.en.srt". "NAME.2.srt" may be another film's.
+std::vector<Subtitle> Shelves::subtitlesOf(const OwnFile& file) const {
+  const std::string stem = fs::path(file.path).replace_extension();
+  const std::string start = stem + ".";
+  std::vector<Subtitle> subtitles;
+  for (auto each = std::ranges::lower_bound(mFiles.subtitles, start);
+       each != mFiles.subtitles.end() && each->starts_with(start); ++each) {
+    const std::string own = fs::path(*each).replace_extension();
+    if (own != stem && mStems.contains(own)) continue;
+    subtitles.push_back(
+        {mRoot / *each, languageIn(own.substr(std::min(start.size(), own.size())))});
+  }
+  const auto rank = [&](const Subtitle& subtitle) {
+    return subtitle.language == mLanguage ? 0
+           : subtitle.language.empty()    ? 1
+           : subtitle.language == "en"    ? 2
+                                          : 3;
+  };
+  std::ranges::stable_sort(subtitles, {}, rank);
+  return subtitles;
+}
+
+std::vector<Title> Shelves::take() {
+  std::vector<std::pair<std::string, size_t>> order;
+  for (size_t i = 0; i < mTitles.size(); ++i) order.emplace_back(naturalKey(mTitles[i].name), i);
+  std::ranges::sort(order);
+  std::vector<Title> titles;
+  std::set<std::string> ids;
+  for (const auto& [key, i] : order) {
+    Title& title = titles.emplace_back(std::move(mTitles[i]));
+    if (!title.isShow) continue;
+    title.id = "S" + md5Text(title.name).substr(0, 16);
+    // Another of that name.
+    if (!ids.insert(title.id).second) title.id = "S" + md5Text(title.videos[0].id).substr(0, 16);
+  }
+  return titles;
+}
+
+}  // namespace
+
+std::vector<Title> titlesOf(const OwnFiles& files, const fs::path& folder,
+                            const std::string& language) {
+  Shelves shelves(files, folder, language);
+  shelves.add(treeOf(files));
+  return shelves.take();
+}
+
+}  // namespace service

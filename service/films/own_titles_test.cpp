@@ -1,0 +1,121 @@
+#include "service/films/own_titles.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace service {
+namespace {
+
+using Lines = std::vector<std::string>;
+
+OwnFiles filesAt(const Lines& paths) {
+  OwnFiles files;
+  for (const std::string& path : paths) {
+    if (path.ends_with(".srt")) {
+      files.subtitles.push_back(path);
+    } else {
+      const auto number = static_cast<int64_t>(files.films.size());
+      files.films.push_back({path, number + 1, number, "", "V" + std::to_string(number)});
+    }
+  }
+  std::ranges::sort(files.films, {}, &OwnFile::path);
+  std::ranges::sort(files.subtitles);
+  return files;
+}
+
+// "Title", or "Title: video, video" for more than one.
+Lines shelvesOf(const Lines& paths) {
+  Lines lines;
+  for (const Title& title : titlesOf(filesAt(paths), "/films", "en")) {
+    std::string line = title.name;
+    for (const Video& video : title.videos) {
+      if (title.isShow)
+        line += (&video == &title.videos[0] ? ": " : ", ") + nameWithin(title, video);
+    }
+    lines.push_back(line);
+  }
+  return lines;
+}
+
+TEST(OwnTitles, FollowTheFoldersThatPeopleHave) {
+  const struct {
+    const char* what;
+    Lines files;
+    Lines titles;
+  } cases[] = {
+      {"films side by side, with and without blanks",
+       {"The Matrix.mkv", "the.long.evening.2019.mkv", "The_Third_Man.avi", "Dr. No.mkv"},
+       {"Dr. No", "the long evening 2019", "The Matrix", "The Third Man"}},
+      {"a shelf of films beside a shelf of shows",
+       {"Movies/Alien (1979)/alien.1979.1080p.mkv", "Movies/Heat.mkv",
+        "Movies/TV Shows/Fargo/Season 01/Fargo.S01E01.mkv",
+        "Movies/TV Shows/Fargo/Season 01/Fargo.S01E02.The.Rooster.Prince.1080p.mkv",
+        "Movies/TV Shows/Fargo/Season 02/Fargo.S02E01.mkv"},
+       {"Alien (1979)", "Fargo: 第1季 第1集, 第1季 第2集 The Rooster Prince, 第2季 第1集", "Heat"}},
+      {"shelves in shelves",
+       {"a/b/c/d/One.mkv", "a/b/c/d/Two.mkv", "a/b/Three.mkv"},
+       {"One", "Three", "Two"}},
+      {"episodes by number alone",
+       {"老友记/第1集.mp4", "老友记/第2集.mp4", "老友记/第十集.mp4", "Pilots/01 Start.mkv",
+        "Pilots/02 End.mkv"},
+       {"Pilots: 第1集 Start, 第2集 End", "老友记: 第1集, 第2集, 第10集"}},
+      {"films whose titles begin with numbers",
+       {"Best/12 Angry Men (1957).mkv", "Best/21 Grams (2003).mkv", "Best/28 Days Later (2002).mkv",
+        "Old/8½ (1963).mkv", "Old/9 (2009).mkv"},
+       {"8½ (1963)", "9 (2009)", "12 Angry Men (1957)", "21 Grams (2003)", "28 Days Later (2002)"}},
+      {"what comes with a film, and its sample",
+       {"Alien/Alien.mkv", "Alien/Extras/Cast.mkv", "Alien/Making Of.mkv", "Alien/Sample/a.mkv",
+        "Alien/alien-trailer.mkv", "Heat.mkv", "Heat-trailer.mkv", "sample-heat.mkv"},
+       {"Alien: Alien, alien-trailer, Making Of, Cast", "Heat: Heat, Heat-trailer"}},
+      {"what comes with a show",
+       {"Fargo/Trailer.mkv", "Fargo/Season 1/Extras/Aces.mkv", "Fargo/Season 1/01.mkv",
+        "Fargo/Season 1/02.mkv", "Fargo/Specials/Fargo.S00E01.mkv"},
+       {"Fargo: 第1季 第1集, 第1季 第2集, 特别篇 第1集, Aces, Trailer"}},
+      {"trailers alone are films", {"Trailers/Alien-trailer.mkv"}, {"Alien-trailer"}},
+      {"episodes among films",
+       {"Downloads/Fargo.S01E01.mkv", "Downloads/Fargo.S01E02.mkv", "Downloads/Heat.mkv",
+        "Downloads/Lost.S01.1080p/lost.s01e01.mkv", "Downloads/Lost.S02.1080p/lost.s02e01.mkv"},
+       {"Fargo: 第1季 第1集, 第1季 第2集", "Heat", "Lost: 第1季 第1集, 第2季 第1集"}},
+      {"an animation with its makers' name",
+       {"Mushishi/[Makers] Mushishi - 01 [1080p].mkv",
+        "Mushishi/[Makers] Mushishi - 02 [1080p].mkv"},
+       {"Mushishi: 第1集, 第2集"}},
+      {"folders that were copied from discs",
+       {"Alien/BDMV/STREAM/00001.m2ts", "Alien/BDMV/STREAM/the largest.m2ts",
+        "Heat/VIDEO_TS/VTS_01_1.VOB"},
+       {"Alien", "Heat"}},
+      {"a film in a folder that tells of something else",
+       {"Action/Heat.mkv", "To Live/movie.mkv"},
+       {"Heat", "To Live"}},
+  };
+  for (const auto& c : cases) EXPECT_EQ(shelvesOf(c.files), c.titles) << c.what;
+}
+
+TEST(OwnTitles, ADvdsFilmLiesInSeveralFiles) {
+  const auto titles = titlesOf(filesAt({"Heat/VIDEO_TS/VIDEO_TS.VOB", "Heat/VIDEO_TS/VTS_01_0.VOB",
+                                        "Heat/VIDEO_TS/VTS_01_1.VOB", "Heat/VIDEO_TS/VTS_02_1.VOB",
+                                        "Heat/VIDEO_TS/VTS_02_2.VOB"}),
+                               "/films", "en");
+  ASSERT_EQ(titles.size(), 1u);
+  EXPECT_EQ(titles[0].videos[0].file, "/films/Heat/VIDEO_TS/VTS_02_1.VOB");
+  EXPECT_EQ(titles[0].videos[0].furtherFiles.size(), 1u);
+}
+
+TEST(OwnTitles, TheDesktopsLanguageComesFirstThenEnglish) {
+  const Lines subtitles = {"a.de.srt", "a.en.srt", "a.zh-CN.srt", "a.2.srt"};
+  const struct {
+    std::string desktop, first;
+  } cases[] = {{"zh", "a.zh-CN.srt"}, {"de", "a.de.srt"}, {"ru", "a.en.srt"}};
+  for (const auto& c : cases) {
+    Lines files = {"a.mkv", "a.2.mkv"};
+    files.insert(files.end(), subtitles.begin(), subtitles.end());
+    const auto titles = titlesOf(filesAt(files), "/films", c.desktop);
+    const auto film = std::ranges::find(titles, "a", &Title::name);
+    ASSERT_EQ(film->videos[0].subtitles.size(), 3u);
+    EXPECT_EQ(film->videos[0].subtitles[0].file.filename(), c.first);
+  }
+}
+
+}  // namespace
+}  // namespace service
