@@ -90,9 +90,11 @@ TEST(Start, BringsTheLocalServiceAndEndsItHoweverItEnds) {
 
 TEST(Start, RefusesInAWordWhatCannotWork) {
   const support::TempHome home;
-  ChildProcess mistyped({MIRVO_PROGRAM, "flim.mp4"}, home.path());
-  EXPECT_EQ(mistyped.wait(), 1);
-  EXPECT_TRUE(says(mistyped, "there is no file"));
+  for (const std::string mistyped : {"flim.mp4", "file:///flim.mp4", "."}) {
+    ChildProcess program({MIRVO_PROGRAM, mistyped}, home.path());
+    EXPECT_EQ(program.wait(), 1);
+    EXPECT_TRUE(says(program, "there is no file")) << mistyped;
+  }
   const support::ScopedVariable display("DISPLAY", std::nullopt);
   ChildProcess blind({MIRVO_PROGRAM}, home.path());
   EXPECT_EQ(blind.wait(), 1);
