@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <fstream>
 
 #include "common/osal/product_folders.h"
 #include "common/osal/whole_file.h"
 #include "tests/support/child_process.h"
+#include "tests/support/media_file.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/wait_until.h"
 
@@ -16,12 +18,16 @@ std::string contentOf(ProductFolder folder, const char* name) {
   return ReadWholeFile(FolderPath(folder) / name).value_or("");
 }
 
-bool hasLaunched(const ChildProcess& program) {
+bool says(const ChildProcess& program, const char* words) {
   return support::waitUntil([&] {
-    return std::ranges::any_of(program.lines(), [](const std::string& line) {
-      return line.ends_with("applicationDidFinishLaunching:");
+    return std::ranges::any_of(program.lines(), [&](const std::string& line) {
+      return line.find(words) != std::string::npos;
     });
   });
+}
+
+bool hasLaunched(const ChildProcess& program) {
+  return says(program, "applicationDidFinishLaunching:");
 }
 
 TEST(Start, ASecondOneBringsItsFileToTheFirst) {
@@ -31,6 +37,7 @@ TEST(Start, ASecondOneBringsItsFileToTheFirst) {
   const support::ScopedVariable leaks("LSAN_OPTIONS", "detect_leaks=0");
   ChildProcess first({MIRVO_PROGRAM}, home.path());
   ASSERT_TRUE(hasLaunched(first));
+  std::ofstream(elsewhere / "50% a b.mkv") << "no film";
   EXPECT_EQ(ChildProcess({MIRVO_PROGRAM, "50% a b.mkv"}, elsewhere.path()).wait(), 0);
 
   const std::string entry = elsewhere.path().filename() / "50%25%20a%20b.mkv";
@@ -42,6 +49,56 @@ TEST(Start, ASecondOneBringsItsFileToTheFirst) {
   kill(first.pid(), SIGTERM);
   EXPECT_EQ(first.wait(), 0);
   EXPECT_EQ(std::system("grep -q applicationWillTerminate \"$MIRVO_HOME\"/log/*.log"), 0);
+}
+
+TEST(Start, WithAnotherServiceTakesThePlaceOfAnIdleOne) {
+  const support::TempHome home;
+  ChildProcess first({MIRVO_PROGRAM}, home.path());
+  ASSERT_TRUE(hasLaunched(first));
+  const support::ScopedVariable service("MIRVO_SERVICE", "http://127.0.0.1:9");
+  ChildProcess second({MIRVO_PROGRAM}, home.path());
+  EXPECT_EQ(first.wait(), 0);
+  EXPECT_TRUE(hasLaunched(second));
+}
+
+TEST(Start, WithAnotherServiceEndsNoFilmUnasked) {
+  const support::TempHome home;
+  ChildProcess first({MIRVO_PROGRAM, support::mediaFile({.seconds = 60})}, home.path());
+  ASSERT_TRUE(says(first, "startRender"));
+  const support::ScopedVariable service("MIRVO_SERVICE", "http://127.0.0.1:9");
+  ChildProcess second({MIRVO_PROGRAM}, home.path());
+  EXPECT_TRUE(says(second, "asks whether to end"));
+  kill(first.pid(), SIGTERM);
+  EXPECT_EQ(first.wait(), 0);
+  EXPECT_TRUE(hasLaunched(second));
+}
+
+TEST(Start, BringsTheLocalServiceAndEndsItHoweverItEnds) {
+  const support::ScopedVariable service("MIRVO_SERVICE", std::nullopt);
+  for (const int signal : {SIGTERM, SIGKILL}) {
+    const support::TempHome home;
+    ChildProcess program({MIRVO_PROGRAM}, home.path());
+    ASSERT_TRUE(hasLaunched(program));
+    const std::string id = std::to_string(program.pid());
+    const std::string children = ReadWholeFile("/proc/" + id + "/task/" + id + "/children").value();
+    const std::filesystem::path child = "/proc/" + children.substr(0, children.find(' '));
+    EXPECT_EQ(ReadWholeFile(child / "comm"), "mirvo_service\n");
+    kill(program.pid(), signal);
+    EXPECT_TRUE(support::waitUntil([&] { return !exists(child / "exe"); }));
+  }
+}
+
+TEST(Start, RefusesInAWordWhatCannotWork) {
+  const support::TempHome home;
+  for (const std::string mistyped : {"flim.mp4", "file:///flim.mp4", "."}) {
+    ChildProcess program({MIRVO_PROGRAM, mistyped}, home.path());
+    EXPECT_EQ(program.wait(), 1);
+    EXPECT_TRUE(says(program, "there is no file")) << mistyped;
+  }
+  const support::ScopedVariable display("DISPLAY", std::nullopt);
+  ChildProcess blind({MIRVO_PROGRAM}, home.path());
+  EXPECT_EQ(blind.wait(), 1);
+  EXPECT_EQ(blind.lines().size(), 1u);
 }
 
 TEST(Start, LoadsNoLibraryThatOnlyPagesOrFilmsNeed) {
@@ -57,6 +114,7 @@ TEST(Start, LoadsNoLibraryThatOnlyPagesOrFilmsNeed) {
 TEST(Start, OnlyTheThirdAfterTwoKillsHasANewDatabase) {
   for (const int signal : {SIGKILL, SIGTERM}) {
     const support::TempHome home;
+    std::ofstream(home / "film.mp4") << "no film";
     const std::filesystem::path database = FolderPath(ProductFolder::kData) / "default.realm";
     for (int start = 1; start <= 3; ++start) {
       ChildProcess program({MIRVO_PROGRAM, "film.mp4"}, home.path());

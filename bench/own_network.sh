@@ -3,7 +3,7 @@
 lan=lan0
 if [ -z "${OWN_NETWORK:-}" ]; then
   "$(dirname "$0")"/../cmake/install_packages.sh "$(dirname "$0")"/packages.txt
-  OWN_NETWORK=1 exec unshare --net "$0" "$@"
+  OWN_NETWORK=1 exec unshare $([ "$(id -u)" = 0 ] || echo --map-root-user) --net "$0" "$@"
 fi
 if ! ip link show $lan &>/dev/null; then
   ip link add $lan type veth peer name lan1

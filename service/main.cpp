@@ -9,48 +9,37 @@ extern "C" {
 
 #include "common/osal/number_text.h"
 #include "common/osal/product_folders.h"
-#include "common/osal/service_settings.h"
 #include "service/local_service.h"
 
 namespace {
 
 constexpr const char* kUsage =
-    "mirvo_service [--films FOLDER] [--port N] [--segment-seconds N] [--campaign] [--if-needed]\n"
+    "mirvo_service [--films FOLDER] [--port N] [--segment-seconds N] [--campaign]\n"
     "Serves the films of a folder, or the user's movies, and samples on 127.0.0.1 and prints its\n"
-    "address. With --campaign, those who are signed in are shown a pop-up.\n"
-    "With --if-needed it ends at once, and prints nothing, when a service address is set.\n";
+    "address. With --campaign, those who are signed in are shown a pop-up.\n";
 
-struct Arguments {
+std::optional<service::ServiceOptions> parse(int argc, char** argv) {
   service::ServiceOptions options;
-  bool ifNeeded = false;
-};
-
-std::optional<Arguments> parse(int argc, char** argv) {
-  Arguments arguments;
   for (int i = 1; i < argc; ++i) {
     const std::string_view option = argv[i];
-    if (option == "--if-needed") {
-      arguments.ifNeeded = true;
-      continue;
-    }
     if (option == "--campaign") {
-      arguments.options.offersCampaign = true;
+      options.offersCampaign = true;
       continue;
     }
     if (++i == argc) return std::nullopt;
     const int64_t number = ParseInteger(argv[i]).value_or(-1);
     const bool isNumber = number >= 0 && number <= UINT16_MAX;
     if (option == "--films") {
-      arguments.options.films = argv[i];
+      options.films = argv[i];
     } else if (option == "--port" && isNumber) {
-      arguments.options.port = static_cast<uint16_t>(number);
+      options.port = static_cast<uint16_t>(number);
     } else if (option == "--segment-seconds" && isNumber) {
-      arguments.options.segmentSeconds = static_cast<int>(number);
+      options.segmentSeconds = static_cast<int>(number);
     } else {
       return std::nullopt;
     }
   }
-  return arguments;
+  return options;
 }
 
 // Until a signal comes.
@@ -75,14 +64,13 @@ void serve(service::ServiceOptions options) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  const auto arguments = parse(argc, argv);
-  if (!arguments) {
+  const auto options = parse(argc, argv);
+  if (!options) {
     std::cerr << kUsage;
     return 2;
   }
-  if (arguments->ifNeeded && AddressOf(services::kPlayInfo)) return 0;
   try {
-    serve(arguments->options);
+    serve(*options);
   } catch (const std::exception& error) {
     std::cerr << "mirvo_service: " << error.what() << '\n';
     return 1;

@@ -9,6 +9,7 @@
 #include <csignal>
 #include <utility>
 
+#include "app/ComponentCenter/controls/alert.h"
 #include "app/ComponentCenter/network/open_api_params.h"
 #include "app/ConfigCenter/prismo/online_config.h"
 #include "app/DB/database.h"
@@ -36,6 +37,8 @@ namespace {
 
 constexpr char kClassName[] = "AppDelegate";
 constexpr char kOpenFileEntrance[] = "openFile";
+constexpr char kSuccessorTitle[] = "另一个 Mirvo 要启动";
+constexpr char kSuccessorQuestion[] = "要结束当前的播放和下载吗？";
 constexpr auto kLongestQuitDelay = 3000ms;
 // A start that has lasted this long was no part of a crash loop, however it ends.
 constexpr auto kProvenRun = 30s;
@@ -57,16 +60,19 @@ void onEndingSignals(QObject* context, std::function<void()> action) {
 }  // namespace
 
 int AppDelegate::run(const QStringList& files) {
-  const auto outcome = mInstance.claim(files, [this](const QStringList& brought) {
+  const auto receive = [this](const QStringList& brought) {
     if (brought.isEmpty()) applicationShouldHandleReopen();
     for (const QString& file : brought) applicationOpenFile(file);
-  });
+  };
+  const auto outcome =
+      mInstance.claim(files, receive, [this](const auto& reply) { makeRoom(reply); });
   if (outcome == SingleInstance::Outcome::kHandedOver) return EXIT_SUCCESS;
   if (outcome == SingleInstance::Outcome::kNoAnswer) {
     qWarning("Mirvo runs already, but does not answer");
     return EXIT_FAILURE;
   }
 
+  mService.start();
   listenToDesktop();
   AppMenuDelegate::sharedInstance();
   applicationWillFinishLaunching();
@@ -162,6 +168,19 @@ void AppDelegate::terminate() {
       qInfo("%s：applicationShouldTerminate: %d", kClassName, static_cast<int>(delay.count()));
     QApplication::exit();
   });
+}
+
+void AppDelegate::makeRoom(const std::function<void(SingleInstance::Reply)>& reply) {
+  const auto leave = [this, reply] {
+    reply(SingleInstance::Reply::kLeaves);
+    terminate();
+  };
+  if (!NUVNotificationCenter::sharedInstance()->isBusy()) return leave();
+  reply(SingleInstance::Reply::kAsks);
+  NUVNotification::syncPostNotify(commands::kShowWindow);
+  showAlertWithMessageText(
+      kSuccessorTitle, kSuccessorQuestion, "取消", "确定", nullptr,
+      [reply] { reply(SingleInstance::Reply::kStays); }, leave);
 }
 
 std::chrono::milliseconds AppDelegate::applicationShouldTerminate() {

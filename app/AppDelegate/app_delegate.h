@@ -2,6 +2,7 @@
 
 #include <QObject>
 
+#include "app/AppDelegate/local_service.h"
 #include "app/AppDelegate/single_instance.h"
 
 // Starts and ends the application. QCoreApplication::quit, SIGTERM and SIGINT all quit in order.
@@ -26,6 +27,7 @@ class AppDelegate : public QObject {
   void listenToDesktop();
   bool eventFilter(QObject* object, QEvent* event) override;
   void terminate();
+  void makeRoom(const std::function<void(SingleInstance::Reply)>& reply);
   static void safe_applicationForLauncher();
   static void dbSetup();
   // The first channel's stored page, so that it can be drawn at once.
@@ -33,5 +35,6 @@ class AppDelegate : public QObject {
   static void removeDBFile();
 
   SingleInstance mInstance;
+  LocalService mService;
   bool mTerminating = false;
 };

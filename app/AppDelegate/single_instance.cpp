@@ -2,19 +2,28 @@
 
 #include <sys/file.h>
 
+#include <QCoreApplication>
 #include <QCryptographicHash>
 #include <QDeadlineTimer>
 #include <QFileInfo>
 #include <QJsonArray>
 #include <QJsonDocument>
+#include <QJsonObject>
 #include <QLocalSocket>
+#include <QPointer>
 #include <QStandardPaths>
 #include <QThread>
+
+#include <optional>
 
 #include "common/osal/product_folders.h"
 
 namespace {
 
+using Reply = SingleInstance::Reply;
+
+constexpr char kFiles[] = "files";
+constexpr char kKind[] = "kind";
 constexpr std::chrono::seconds kPatience{30};
 constexpr unsigned long kRetryMs = 50;
 
@@ -27,48 +36,78 @@ QString socketPath() {
          digest.first(16);
 }
 
-// One line of JSON goes over, and an empty one comes back.
-bool handOver(const QStringList& files, QDeadlineTimer deadline) {
+// What a start must share with the running application to be served by it: the programs as they
+// were built, and the service that the environment names.
+QString kindOfStart() {
+  QString kind = qEnvironmentVariable("MIRVO_SERVICE");
+  for (const char* name : {"mirvo", "mxget/mxget", "mirvo_service"}) {
+    const QFileInfo program(QCoreApplication::applicationDirPath() + '/' + name);
+    kind += ' ' + program.canonicalFilePath() + ' ' +
+            QString::number(program.lastModified().toMSecsSinceEpoch());
+  }
+  return kind;
+}
+
+// One line of JSON goes over, and a line with the reply's number comes back.
+std::optional<Reply> replyTo(const QByteArray& request, QDeadlineTimer& deadline) {
   QLocalSocket socket;
   socket.connectToServer(socketPath());
-  if (!socket.waitForConnected()) return false;
-  socket.write(QJsonDocument(QJsonArray::fromStringList(files)).toJson(QJsonDocument::Compact) +
-               '\n');
-  return socket.waitForReadyRead(static_cast<int>(deadline.remainingTime()));
+  if (!socket.waitForConnected()) return {};
+  socket.write(request + '\n');
+  while (socket.canReadLine() ||
+         socket.waitForReadyRead(static_cast<int>(deadline.remainingTime()))) {
+    if (!socket.canReadLine()) continue;
+    const auto reply = static_cast<Reply>(socket.readLine().trimmed().toInt());
+    if (reply != Reply::kAsks) return reply;
+    qWarning("Mirvo is playing or downloading. Its window asks whether to end that.");
+    deadline = QDeadlineTimer(QDeadlineTimer::Forever);
+  }
+  return {};
 }
 
 }  // namespace
 
-SingleInstance::Outcome SingleInstance::claim(const QStringList& files, Receiver receiver) {
+SingleInstance::Outcome SingleInstance::claim(const QStringList& files, Receiver receiver,
+                                              Successor successor) {
+  const QString kind = kindOfStart();
+  const QJsonObject request{{kFiles, QJsonArray::fromStringList(files)}, {kKind, kind}};
   mLock.setFileName(FolderPath(ProductFolder::kData) / "running.lock");
   // A folder that can't be locked must not keep the application from starting.
   const bool canLock = mLock.open(QIODevice::Append);
-  const QDeadlineTimer deadline(kPatience);
+  QDeadlineTimer deadline(kPatience);
   while (canLock && flock(mLock.handle(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
-    if (handOver(files, deadline)) return Outcome::kHandedOver;
+    const auto reply = replyTo(QJsonDocument(request).toJson(QJsonDocument::Compact), deadline);
+    if (reply == Reply::kStays) return Outcome::kHandedOver;
+    if (deadline.isForever()) deadline.setRemainingTime(kPatience);  // The viewer has decided.
     if (deadline.hasExpired()) return Outcome::kNoAnswer;
     QThread::msleep(kRetryMs);
   }
-  listen(std::move(receiver));
+  listen(kind, receiver, successor);
   return Outcome::kFirst;
 }
 
-void SingleInstance::listen(Receiver receiver) {
+void SingleInstance::listen(const QString& kind, const Receiver& receiver,
+                            const Successor& successor) {
   QLocalServer::removeServer(socketPath());  // A kill leaves it behind.
   mServer.setSocketOptions(QLocalServer::UserAccessOption);
   if (!mServer.listen(socketPath())) {
     return qWarning("Later starts can't reach this one: %s", qUtf8Printable(mServer.errorString()));
   }
-  QObject::connect(&mServer, &QLocalServer::newConnection, [this, receiver] {
+  QObject::connect(&mServer, &QLocalServer::newConnection, [=, this] {
     QLocalSocket* socket = mServer.nextPendingConnection();
     QObject::connect(socket, &QLocalSocket::disconnected, socket, &QObject::deleteLater);
-    QObject::connect(socket, &QLocalSocket::readyRead, [socket, receiver] {
+    QObject::connect(socket, &QLocalSocket::readyRead, [=] {
       if (!socket->canReadLine()) return;
-      const QStringList files =
-          QJsonDocument::fromJson(socket->readLine()).toVariant().toStringList();
-      socket->write("\n");
-      socket->flush();
-      receiver(files);
+      const QJsonObject request = QJsonDocument::fromJson(socket->readLine()).object();
+      const auto reply = [=, asker = QPointer(socket)](Reply decision) {
+        if (asker) {
+          asker->write(QByteArray::number(static_cast<int>(decision)) + '\n');
+          asker->flush();
+        }
+        if (decision == Reply::kStays) receiver(request[kFiles].toVariant().toStringList());
+      };
+      if (request[kKind].toString() == kind) return reply(Reply::kStays);
+      successor(reply);
     });
   });
 }

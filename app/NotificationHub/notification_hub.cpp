@@ -41,6 +41,9 @@ NUVNotificationCenter::NUVNotificationCenter()
       if (!mQuitting) (this->*handler)(param);
     });
   }
+  kit::Notifications::observe(commands::kShowDownloadTaskNum, this, [this](const QVariant& param) {
+    mDownloads = MVHD_intValueForKey(param, kNum);
+  });
   // The main view and its pages answer these, and after a start with a file there is none yet.
   for (const char* name :
        {commands::kShowLogin, commands::kShowVipCenter, commands::kDownloadVideosArray}) {
@@ -66,6 +69,11 @@ void NUVNotificationCenter::releaseManagers() {
   mDownloadManager.reset();
   mPlayerManager.reset();
   mMainwindowManager.reset();
+}
+
+bool NUVNotificationCenter::isBusy() const {
+  return mDownloads > 0 ||
+         (mPlayerManager && (mPlayerManager->player() || mPlayerManager->isWirelessPlaying));
 }
 
 void NUVNotificationCenter::showMainWindowNotificationAction(const QVariant&) {

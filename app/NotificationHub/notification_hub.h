@@ -22,6 +22,8 @@ class NUVNotificationCenter : public QObject {
 
   // The request with the page that it comes from, unless it names one.
   QVariantMap vvSource(QVariantMap request) const;
+  // Whether it plays, casts or downloads, so that a quit would end something.
+  bool isBusy() const;
   // Null until the main window is first asked for.
   MainWindowManager* mainwindowManager() const { return mMainwindowManager.get(); }
 
@@ -44,5 +46,6 @@ class NUVNotificationCenter : public QObject {
   std::unique_ptr<MainWindowManager> mMainwindowManager;
   std::unique_ptr<PlayerManager> mPlayerManager;
   std::unique_ptr<DownloadManager> mDownloadManager;
+  int mDownloads = 0;  // those that wait or run
   bool mQuitting = false;
 };

@@ -28,7 +28,7 @@ class dns_resolver : public xo::common::Module {
   /// -1 without a pool.
   virtual int init(std::vector<std::string>& options);
   int start() override;
-  /// Look-ups go on, and new ones may begin.
+  /// Cancels the look-ups. New ones may begin.
   int stop(int flags) override;
   /// Ends all look-ups. To be called before the pool's.
   int fini() override;

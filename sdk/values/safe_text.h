@@ -3,7 +3,7 @@
 #include "sdk/values/safe_value.h"
 
 // Operations on texts that give the null text, or change nothing, when an argument is the null text
-// or an index or a range does not lie within.
+// or an index or a range does not lie within. The client calls none of them, only their tests do.
 
 QString MVHD_boolStr(bool value);
 QString MVHD_integerStr(int64_t value);

@@ -24,7 +24,7 @@ class MVBarrageCoreDataHelper {
   static QString applicationStoresDirectory();
   static QString applicationDocumentsDirectory();
 
-  // Changes wait in a transaction until one of these.
+  // End a transaction. Each deletion has one of its own, and ends it.
   void saveContext();
   void backgroundSaveContext() { saveContext(); }
 

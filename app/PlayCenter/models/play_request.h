@@ -1,6 +1,22 @@
 #pragma once
 
-// The words of a play request, beside those of command_keys.
+// A play request is a QVariantMap, and asks for one play. All its keys:
+//
+//   vid              text    the video's id, or a show's
+//   type             text    "showid" when vid is a show's id
+//   fid              text    the playlist that the video is in
+//   filepath         text    a file's path or "file://" URL, in place of vid
+//   point            number  where to begin, in milliseconds; the history's position replaces it
+//   langcode         text    the language's code
+//   lang             text    the language's name or code, for a request without langcode
+//   quality          text    always replaced by the saved one
+//   password         text    what the viewer has typed for the video; never stored
+//   dataSourceType   text    one of data_sources
+//   vvSource         text    who asks: one of play_sources, or a page
+//   pageSource       text    "playlist" leaves the episodes open
+//   spm-url, spm-cnt, scm, pagename, track_info   where it was clicked, for the statistics
+//
+// command_keys has those that other areas write.
 
 // Its "dataSourceType": the kind of list that the video belongs to.
 namespace data_sources {

@@ -54,7 +54,7 @@ class CActivePlaybackEngine : public CEngineControls {
   int32_t AddTestNextSource() override;
   int32_t AddSubtitleSource(const char* url) override;
   int32_t OffsetSubtitle(int32_t offset);
-  // Started. Takes the place of all subtitles, and does not wait.
+  // Started or paused. Takes the place of all subtitles, and does not wait.
   int32_t LoadSubtitleSource(const char* path);
 
   // engine_params.cpp: on the caller's thread

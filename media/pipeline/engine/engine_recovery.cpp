@@ -1,5 +1,6 @@
 // How playback goes on after a decoder has failed, picture and sound have parted, or the network
-// was gone. These seeks are the engine's own, and are not reported.
+// was gone. These seeks are the engine's own, and are not reported. Of our modules only the picture
+// consumer sends such a message, about the drift; the other two come from tests alone.
 
 #include <algorithm>
 #include <utility>
