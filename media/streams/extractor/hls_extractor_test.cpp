@@ -44,13 +44,15 @@ struct Player : CObject, IBufferQuery {
     extractor->Start();
     return (result = extractor->WaitReady(30000)) == ME_OK;
   }
-  // The times of the next pictures, in milliseconds.
+  // The times of the next pictures to be shown, in milliseconds.
   std::vector<int64_t> Read(size_t most = SIZE_MAX) {
     std::vector<int64_t> times;
     for (const int64_t end = SteadyMs() + 30000; times.size() < most && SteadyMs() < end;) {
       CMediaSample sample;
       result = extractor->read(&sample);
-      if (result == ME_OK && sample.type == MEDIA_VIDEO) times.push_back(sample.pts / 1000);
+      if (result == ME_OK && sample.type == MEDIA_VIDEO &&
+          (sample.packet->flags & AV_PKT_FLAG_DISCARD) == 0)
+        times.push_back(sample.pts / 1000);
       if (!IsPassing(result)) break;
       if (result != ME_OK) CThread::Sleep(std::chrono::milliseconds(1));
     }
@@ -173,7 +175,7 @@ TEST_F(Extractor, AsksAgainForASegmentThatWasCutShort) {
     serveInTurn("/sc.ts", {{.file = file, .cutAfter = 3000}, {.file = file}});
     Player player(Film(plan));
     ASSERT_TRUE(player.Open());
-    EXPECT_GE(std::ssize(player.Read()), std::ranges::count_if(plan, isalnum) * 25) << plan;
+    Shows(player.Read(), 0, std::ranges::count_if(plan, isalnum));
     EXPECT_EQ(player.result, kExtractorEndOfStream) << plan;
   }
 }
@@ -205,6 +207,8 @@ TEST_F(Extractor, GivesUpASegmentThatCrawlsAndAsksForItAgain) {
       env->SetZeruvidValue4({.startPlayGearIndex = QUALITY_HD});
       env->SetZeruvidValue8({.bufferMonitorSafeBuffer = 5});
       env->SetZeruvidValue9({.gearContinue = 0});
+      const size_t place = plan.find('c') - (plan.rfind('|', plan.find('c')) + 1);
+      const auto file = mFolder / ("s" + std::to_string(place) + ".ts");
       env->SetZeruvidValue5({.maxDurationInStart = 0});
       const int32_t scheme = way == kTimeOut ? 2 : 1;
       player.controller = CreateBitrateController(scheme, &player, player.config.get());
@@ -215,7 +219,7 @@ TEST_F(Extractor, GivesUpASegmentThatCrawlsAndAsksForItAgain) {
         ASSERT_TRUE(support::waitUntil([&] { return asked > 0; }));
         player.extractor->NotifyCurrentBuffer(1);
       }
-      EXPECT_GE(std::ssize(player.Read()), std::ranges::count_if(plan, isalnum) * 25);
+      Shows(player.Read(), 0, std::ranges::count_if(plan, isalnum));
       EXPECT_EQ(player.result, kExtractorEndOfStream);
       EXPECT_GE(asked, 2);
     }
