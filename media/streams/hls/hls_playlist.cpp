@@ -251,7 +251,8 @@ int64_t default_reload_interval(const MediaPlaylist& playlist, int64_t totalDura
                                 int64_t reloadPeriod) {
   int64_t step = playlist.segments.empty() ? 0 : playlist.segments.back().duration;
   if (step == 0) step = playlist.targetDuration;
-  if (step == 0 || reloadPeriod <= 0) return step;
+  step = std::max(step, kShortestReloadInterval);  // the list may tell no time at all
+  if (reloadPeriod <= 0) return step;
   return std::max(reloadPeriod % step + totalDuration - reloadPeriod, step);
 }
 

@@ -80,6 +80,7 @@ int parse_playlist(std::string_view text, std::string baseUrl, ParsedPlaylist* p
 // The URL behind a "DS://" one; any other, and one that is unknown, as it is.
 std::string ActualUrl(const std::string& url);
 // As a browser follows a link; the base may be a path too.
+constexpr int64_t kShortestReloadInterval = 500000;
 std::string ResolveUrl(std::string_view base, std::string_view reference);
 
 // How long a live playlist is good for. `reloadPeriod` may be 0.

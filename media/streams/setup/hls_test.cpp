@@ -186,7 +186,23 @@ TEST_F(Hls, GivesWayToAStopWhileTheServerIsSilent) {
   EXPECT_EQ(TestInput(url, 0, &stop).result, AVERROR_EXIT);
 }
 
-TEST(HlsPlaylist, ResolvesLinksAndNumbersSlices) {
+TEST_F(Hls, AsksForALiveListWithoutDurationsNowAndThen) {
+  make("-c copy -t 1 s.ts");
+  std::atomic<bool> stop{false};
+  std::atomic<int> asked = 0;
+  mServer.serve("/l.m3u8", [&](const support::HttpRequest&) {
+    ++asked;
+    return support::HttpReply{.body = "#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:0\n#EXTINF:\ns.ts\n"};
+  });
+  const std::jthread viewer([&] { TestInput(mServer.url("/l.m3u8"), 0, &stop).Read(); });
+  EXPECT_TRUE(support::waitUntil([&] { return asked > 0; }));
+  const int64_t began = SteadyMs();
+  EXPECT_TRUE(support::waitUntil([&] { return asked > 3; }));
+  EXPECT_GT(SteadyMs() - began, 1400);
+  stop = true;
+}
+
+TEST(HlsPlaylist, RefusesAddressesThatAddUpToGigabytes) {
   using namespace streams::hls;
   const char* const cases[][3] = {{"http://h/a/b/l?x=/y", "../s", "http://h/a/s"},
                                   {"http://h/a/l", "../../s", "http://h/s"},
