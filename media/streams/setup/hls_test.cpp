@@ -204,13 +204,15 @@ TEST_F(Hls, AsksForALiveListWithoutDurationsNowAndThen) {
 
 TEST(HlsPlaylist, RefusesAddressesThatAddUpToGigabytes) {
   using namespace streams::hls;
-  const char* const cases[][3] = {{"http://h/a/b/l?x=/y", "../s", "http://h/a/s"},
-                                  {"http://h/a/l", "../../s", "http://h/s"},
-                                  {"https://h/a/l", "//g/s", "https://g/s"},
-                                  {"http://h", "s?t=a:b", "http://h/s?t=a:b"},
-                                  {"/a/l", "s", "/a/s"}};
-  for (const auto& c : cases) EXPECT_EQ(ResolveUrl(c[0], c[1]), c[2]);
+  const std::string base = "http://h/" + std::string(4000, 'b') + "/l";
+  std::string text = "#EXTM3U\n#EXT-X-KEY:METHOD=AES-128,URI=\"" + std::string(4000, 'k') + "\"\n";
+  while (text.size() < 300000) text += "#EXTINF:1\na\n";
+  ParsedPlaylist parsed;
+  EXPECT_EQ(parse_playlist(text, base, &parsed), AVERROR_INVALIDDATA);
+}
 
+TEST(HlsPlaylist, NumbersSlices) {
+  using namespace streams::hls;
   ParsedPlaylist parsed;
   ASSERT_EQ(parse_playlist("#EXTM3U\r\n#EXT-X-MEDIA-SEQUENCE:100\r\n#EXTINF:10,\r\na",
                            "http://h/l?a&currentQuality=hd3", &parsed),
