@@ -269,7 +269,9 @@ class CMVSimpleController final : public MVWorkerController {
   // The worker sets it up while no transfer runs.
   Transfer mTransfer;
   UnsizedFile mUnsized;
-  FileVersions mVersions;  // like mTransfer, but through all transfers
+  // These two like mTransfer, but through all transfers.
+  FileVersions mVersions;
+  std::string mSavedVersions;
 
   // Made by `init`.
   std::unique_ptr<IMVActionsClient> mActionsClient;

@@ -174,13 +174,16 @@ void CMVSimpleController::onHeadersEnd() {
   }
   const bool same = (mFileSize <= 0 || mFileSize == size) &&
                     mVersions.isSameFile(mDownloadIp.get(), mTransfer.headers);
-  if (same && told <= 0) return;
+  std::string versions = mVersions.toText();
+  if (same && told <= 0 && versions == mSavedVersions) return;
+  MVMessageRef message = transferMessage(MV_LOAD_INFO);
   if (same) {
     mFileSize = size;
     kSimpleLog.log(LOG_INFO, "send msg of file size: %ld", size);
+    if (versions != mSavedVersions) message->setString("versions", versions);
+    mSavedVersions = std::move(versions);
   }
   mTransfer.refused = !same;
-  MVMessageRef message = transferMessage(MV_LOAD_INFO);
   message->setInt64(same ? "file_size" : "other_file_size", size);
   postMsg(std::move(message));
 }
