@@ -211,7 +211,7 @@ TEST_F(Extractor, GivesUpASegmentThatCrawlsAndAsksForItAgain) {
       const auto file = mFolder / ("s" + std::to_string(place) + ".ts");
       std::atomic<int> asked = 0;
       mServer.serve("/sc.ts", [&](const support::HttpRequest&) {
-        return support::HttpReply{.file = file, .bytesPerSecond = asked++ == 0 ? 400u : 0u};
+        return support::HttpReply{.file = file, .bytesPerSecond = asked++ == 0 ? 8000u : 0u};
       });
       serve("/sd.m3u8", {.body = List(plan) + kEnd});
       serve("/hd.m3u8", {.body = List(plan) + "#hd\n" + kEnd});
