@@ -54,7 +54,7 @@ struct AccessUnit {
   bool isShown = true;  // else later pictures need it, and it does not come out
 };
 
-// For one thread at a time. Pictures come in the order in which they are shown, so some
+// For one thread at a time. Pictures come as 'y420' in the order in which they are shown, so some
 // are held back until later units, or drain(), bring them out.
 class DecompressionSession {
  public:

@@ -341,13 +341,13 @@ std::string extblock_manager_t::get_versions(const std::string& id) const {
 
 bool extblock_manager_t::set_versions(const std::string& id, const std::string& text) {
   m_tasks.wait();  // they may be removing the directory
-  const std::string content = content_path(id);
-  return is_directory(content) && replace_file(VersionsFileOf(content), [&](const auto& staged) {
-           std::ofstream file(staged, std::ios::binary);
-           file << text;
-           file.close();
-           return !file.fail();
-         });
+  if (!create_file_dir(id)) return false;
+  return replace_file(VersionsFileOf(content_path(id)), [&](const std::string& staged) {
+    std::ofstream file(staged, std::ios::binary);
+    file << text;
+    file.close();
+    return !file.fail();
+  });
 }
 
 bool extblock_manager_t::create_file_dir(const std::string& id) {
