@@ -110,6 +110,8 @@ int32_t M3UPlaylistParser::addItem(std::string_view line) {
   }
   AString uri;
   if (!makeAbsoluteUrl(mBaseUri, line, &uri)) return M3U_MALFORMED;
+  mAddressBytes += uri.size();
+  if (mAddressBytes > kLargestAddresses) return M3U_MALFORMED;
   mItems.push_back({std::move(uri), std::move(mItemMeta)});
   return M3U_OK;
 }

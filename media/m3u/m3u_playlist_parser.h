@@ -105,6 +105,7 @@ class M3UPlaylistParser {
   AString mInitSectionUrl;
   sp<AMessage> mMeta;
   std::vector<PlaylistItem> mItems;
+  size_t mAddressBytes = 0;  // of the items
   MediaGroups mMediaGroups;
 
   std::array<char, kLineBufferSize> mLineBuffer;  // the line whose end has not come yet

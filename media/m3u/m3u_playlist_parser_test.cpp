@@ -127,6 +127,14 @@ TEST(M3UPlaylistParser, RefusesMalformedPlaylists) {
   EXPECT_EQ(parsed("").initCheck(), M3U_OK);
 }
 
+TEST(M3UPlaylistParser, AShortTextNamesNoGigabytes) {
+  const std::string base = "http://h/" + std::string(4000, 'b') + "/l";
+  std::string text = "#EXTM3U\n";
+  while (text.size() < 500000) text += "#EXTINF:1\na\n";
+  EXPECT_EQ(parsed(text, base.c_str()).initCheck(), M3U_MALFORMED);
+  EXPECT_EQ(parsed(text).initCheck(), M3U_OK);
+}
+
 TEST(M3UPlaylistParser, ReadsVariantsAndTheirKinds) {
   const M3UPlaylistParser parser = parsed(kMaster);
   ASSERT_EQ(parser.initCheck(), M3U_OK);
@@ -214,6 +222,14 @@ TEST(PlaylistUrl, IsResolvedAgainstItsBase) {
       {"DS://h/a", "http://o/c.ts", ""},
       {kLocalContentSentinel, "/films/c.ts", "http://m.invalid/films/c.ts"},
       {"https://h/a", "http://m.invalid/films/c.ts", ""},
+      {"http://h/a", "//M.invalid/films/c.ts", ""},
+      {"https://h/a", "file:/films/c.ts", ""},
+      {"https://h/a/l", "//g/c.ts", "https://g/c.ts"},
+      {"http://h/a/l?y", "?x=1", "http://h/a/l?x=1"},
+      {"http://h/a/b/l?x=/y", "../c.ts", "http://h/a/c.ts"},
+      {"http://h/a/l", "../../c.ts", "http://h/c.ts"},
+      {"http://h", "c.ts?t=a:b", "http://h/c.ts?t=a:b"},
+      {"http://h/a/l", "12:30.ts", "http://h/a/12:30.ts"},
       {"http://m.invalid.example/a", "/../../etc/passwd", ""},
   };
   for (const auto& c : cases) {
@@ -221,5 +237,6 @@ TEST(PlaylistUrl, IsResolvedAgainstItsBase) {
     EXPECT_EQ(makeAbsoluteUrl(c.base, c.url, &absolute), *c.expected != 0) << c.base;
     EXPECT_STREQ(absolute.c_str(), c.expected);
   }
+  EXPECT_EQ(resolveUrl("/a/l", "c.ts"), "/a/c.ts");
 }
 }  // namespace

@@ -1,6 +1,7 @@
 #include "media/m3u/playlist_url.h"
 
-#include <string>
+#include <cctype>
+#include <cstdint>
 
 #include "common/osal/ascii_text.h"
 
@@ -9,7 +10,7 @@ bool isHttp(std::string_view url) {
   return StartsWithIgnoringCase(url, "http://") || StartsWithIgnoringCase(url, "https://");
 }
 
-bool isFile(std::string_view url) { return StartsWithIgnoringCase(url, "file://"); }
+bool isFile(std::string_view url) { return StartsWithIgnoringCase(url, "file:"); }
 
 bool isAbsolute(std::string_view url) { return isHttp(url) || isFile(url); }
 
@@ -20,16 +21,9 @@ bool isFromNetwork(std::string_view base) {
   return !rest.empty() && !rest.starts_with('/');
 }
 
-std::string resolve(std::string_view base, std::string_view url) {
-  if (isAbsolute(url)) return std::string(url);
-  const size_t authority = base.find("//") + 2;
-  if (url.starts_with('/'))
-    return std::string(base.substr(0, base.find('/', authority))).append(url);
-  if (base.ends_with('/')) return std::string(base).append(url);
-
-  const size_t lastSlash = base.rfind('/');
-  if (lastSlash >= authority) base = base.substr(0, lastSlash);
-  return std::string(base).append("/").append(url);
+bool hasScheme(std::string_view url) {
+  const size_t end = url.find_first_of(":/?#");
+  return end != url.npos && url[end] == ':' && std::isalpha(static_cast<uint8_t>(url.front()));
 }
 }  // namespace
 
@@ -37,11 +31,34 @@ bool hasLocalContentSentinel(std::string_view url) {
   return StartsWithIgnoringCase(url, kLocalContentSentinel);
 }
 
+std::string resolveUrl(std::string_view base, std::string_view reference) {
+  if (hasScheme(reference)) return std::string(reference);
+  const size_t scheme = hasScheme(base) ? base.find("://") : base.npos;
+  if (scheme == base.npos) {
+    const std::string_view folder = base.substr(0, base.rfind('/') + 1);
+    return std::string(reference.starts_with('/') ? "" : folder).append(reference);
+  }
+  if (reference.starts_with("//")) return std::string(base.substr(0, scheme + 1)).append(reference);
+  base = withoutQuery(base);
+  if (reference.starts_with('?')) return std::string(base).append(reference);
+
+  const std::string_view server = base.substr(0, base.find('/', scheme + 3));
+  const auto parentOf = [&](std::string_view path) {
+    return path.substr(0, std::max(path.rfind('/'), server.size()));
+  };
+  if (reference.starts_with('/')) return std::string(server).append(reference);
+  std::string_view folder = parentOf(base);
+  while (reference.starts_with("./") || reference.starts_with("../")) {
+    if (reference.starts_with("../")) folder = parentOf(folder);
+    reference.remove_prefix(reference.find('/') + 1);
+  }
+  return std::string(folder).append("/").append(reference);
+}
+
 bool makeAbsoluteUrl(std::string_view base, std::string_view url, AString* out) {
   out->clear();
   if (!isAbsolute(base) && !StartsWithIgnoringCase(base, "m3u8://")) return false;
-  base = withoutQuery(base);  // a slash in there is none of the path's
-  std::string absolute = resolve(base, url);
+  std::string absolute = resolveUrl(base, url);
   const bool isLocal = isFile(absolute) || hasLocalContentSentinel(absolute);
   if (isLocal && isFromNetwork(base)) return false;
   *out = std::move(absolute);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "common/foundation/a_string.h"
@@ -10,12 +11,17 @@ constexpr char kLocalContentSentinel[] = "http://m.invalid";
 constexpr size_t kLocalContentSentinelLength = sizeof(kLocalContentSentinel) - 1;
 static_assert(kLocalContentSentinelLength == 16);
 
+// How many bytes a playlist's addresses may take together. Each holds the base, so that a short
+// text can name gigabytes.
+constexpr size_t kLargestAddresses = 128 << 20;
+
 // Without regard to case.
 bool hasLocalContentSentinel(std::string_view url);
 
-// Resolves a playlist's `url` against an http, https, file or m3u8 base, whose query is dropped.
-// False, with `out` empty, for another base, and when a playlist from the network names a local
-// file.
+// As a browser follows a link; the base may be a path too.
+std::string resolveUrl(std::string_view base, std::string_view reference);
+// The same for a playlist's `url` against an http, https, file or m3u8 base. False, with `out`
+// empty, for another base, and when a playlist from the network names a local file.
 bool makeAbsoluteUrl(std::string_view base, std::string_view url, AString* out);
 
 std::string_view withoutQuery(std::string_view url);

@@ -10,8 +10,6 @@
 struct AVFrame;
 struct SwsContext;
 
-constexpr uint32_t kPixelFormatY420 = 0x79343230;  // 'y420'
-
 // An 8-bit planar 4:2:0 picture. Y, U and V lie back to back in one block, a row of U or V is half
 // as long as one of Y, and the rows are an even number: whoever copies GetBytesPerRow() ×
 // GetHeight() bytes from the base address has all of it. It goes with its last pointer.
@@ -31,7 +29,6 @@ class PixelBuffer : public std::enable_shared_from_this<PixelBuffer> {
   void Lock() const {}
   void Unlock() const {}
 
-  uint32_t GetPixelFormat() const { return kPixelFormatY420; }
   int32_t GetWidth() const { return mWidth; }
   int32_t GetHeight() const { return mHeight; }
   uint8_t* GetBaseAddress() const { return mPixels; }

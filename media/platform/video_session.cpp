@@ -86,6 +86,7 @@ int32_t DecompressionSession::DecodeFrame(const AccessUnit& unit) {
     return VIDEO_SESSION_NO_MEMORY;
   std::ranges::copy(unit.data, packet->data);
   packet->pts = unit.pts;
+  if (!unit.isShown) packet->flags |= AV_PKT_FLAG_DISCARD;
   if (!LengthsToStartCodes({packet->data, unit.data.size()})) return VIDEO_SESSION_BAD_DATA;
 
   std::vector<sp<AVFrame>> frames;

@@ -51,6 +51,7 @@ struct AccessUnit {
 
   std::span<const uint8_t> data;
   int64_t pts;
+  bool isShown = true;  // else later pictures need it, and it does not come out
 };
 
 // For one thread at a time. Pictures come as 'y420' in the order in which they are shown, so some

@@ -56,6 +56,11 @@ void CManagerActionsClient::GetMultiDownloadInfo(const std::string& host, int32_
   if (mpManager) mpManager->GetMultiDownloadInfo(mId, host, sliceSize, connections);
 }
 
+void CManagerActionsClient::AddMultiDownloadBytes(int32_t bytes, int32_t milliseconds) {
+  const std::scoped_lock lock(mLock);
+  if (mpManager) mpManager->AddMultiDownloadBytes(mId, 0, bytes, milliseconds);
+}
+
 std::string CManagerActionsClient::GetNetInfo() {
   const std::scoped_lock lock(mLock);
   return mpManager ? mpManager->GetNetInfo(mId) : "";

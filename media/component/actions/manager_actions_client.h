@@ -23,6 +23,7 @@ class CManagerActionsClient : public IMVActionsClient {
                     std::vector<std::string>* ips, int32_t* timeout) override;
   void GetMultiDownloadInfo(const std::string& host, int32_t sliceSize,
                             int32_t* connections) override;
+  void AddMultiDownloadBytes(int32_t bytes, int32_t milliseconds) override;
   std::string GetNetInfo() override;
 
  private:

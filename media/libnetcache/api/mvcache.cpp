@@ -169,6 +169,17 @@ int32_t mvcache_check_active_player(int32_t playerId) {
   return !Ready() || Manager().checkActivePlayer(playerId);
 }
 
+void mvcache_ip_list_update(const MVIpRecord& record) {
+  IMVIpAdaptive().updateIpListContext(record);
+}
+
+IMVIpAdaptive::Choice mvcache_ip_list_get(std::vector<std::string>* ips, const std::string& host,
+                                          bool* hasUnused) {
+  return IMVIpAdaptive().getIpListContext(ips, host, hasUnused);
+}
+
+void mvcache_ip_list_clear() { IMVIpAdaptive().clearIpListContext(); }
+
 void mvcache_reset_statistics() {
   if (!Ready()) return;
   MVDownloadSpeedSampler::getInstance().reset();

@@ -6,6 +6,7 @@
 #include "media/libnetcache/base/mv_source.h"
 #include "media/libnetcache/tools/mv_callbacks.h"
 #include "media/libnetcache/tools/mv_codes.h"
+#include "media/libnetcache/url/mv_ip_adaptive.h"
 #include "media/libnetcache/url/mv_scheme_parser.h"
 #include "media/libnetcache/url/url_parser.h"
 
@@ -71,6 +72,14 @@ void mvcache_set_max_task_num(int32_t playerId, int32_t number);
 void mvcache_set_active_player(int32_t playerId, int32_t flag);
 // 1 or 0; 1 while the cache isn't initialised.
 int32_t mvcache_check_active_player(int32_t playerId);
+
+// Lists of a host's addresses. Nothing is kept from one call to the next: loaders have lists of
+// their own. At any time.
+
+void mvcache_ip_list_update(const MVIpRecord& record);
+IMVIpAdaptive::Choice mvcache_ip_list_get(std::vector<std::string>* ips, const std::string& host,
+                                          bool* hasUnused);
+void mvcache_ip_list_clear();
 
 // Statistics of all players
 

@@ -135,6 +135,15 @@ TEST_F(CacheInterface, RemembersOneActivePlayer) {
   EXPECT_EQ(mvcache_check_active_player(3), 1);
 }
 
+TEST_F(CacheInterface, KeepsNoAddressesBetweenCalls) {
+  mvcache_ip_list_update({.ip = "10.0.0.1", .host = "h"});
+  std::vector<std::string> ips = {"10.0.0.2"};
+  bool hasUnused = false;
+  EXPECT_EQ(mvcache_ip_list_get(&ips, "h", &hasUnused), IMVIpAdaptive::kOk);
+  EXPECT_THAT(ips, testing::ElementsAre("10.0.0.2"));
+  mvcache_ip_list_clear();
+}
+
 TEST_F(CacheInterface, ForgetsAPlayersTaskLimitWithTheStatistics) {
   const auto limit = [] {
     int32_t number = 0;

@@ -4,6 +4,7 @@
 
 #include "media/libnetcache/api/test_fixture.h"
 #include "media/libnetcache/manager/test_doubles.h"
+#include "media/libnetcache/tools/mv_actions_client.h"
 
 namespace {
 using namespace std::chrono_literals;
@@ -56,5 +57,22 @@ TEST_F(AnySource, MayBeClosedAndReleasedAtOnceUnderItsPlayer) {
       ASSERT_EQ(query.int32Or("is_running", 1), 0) << "round " << round;
     }
   }
+}
+
+TEST_F(AnySource, TellsThePlayersActionsWhatItFetches) {
+  static std::atomic<int64_t> fetched;
+  struct Client : MVEmptyActionsClient {
+    void AddMultiDownloadBytes(int32_t bytes, int32_t) override { fetched += bytes; }
+  };
+  mv_set_actions_client_maker([] { return std::unique_ptr<IMVActionsClient>(new Client); });
+  const std::string film = noise(300'000);
+  for (const char* path : {"/v/whole.mp4", "/v/slice.ts", "/v/list.m3u8"}) {
+    fetched = 0;
+    Reader(SliceUri(serve(path, {.body = film}), kPlayer, {{"singleslice", "1"}}))
+        .read(film.size());
+    EXPECT_TRUE(support::waitUntil([&] { return fetched >= std::ssize(film); })) << path;
+    EXPECT_LT(fetched, std::ssize(film) + 2000) << path;
+  }
+  mv_set_actions_client_maker(nullptr);
 }
 }  // namespace

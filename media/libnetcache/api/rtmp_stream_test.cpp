@@ -156,6 +156,13 @@ TEST_F(RtmpStream, ComesWholeAndOnce) {
   }
 }
 
+TEST_F(RtmpStream, EndsAtOnceWhenItCannotBeEncrypted) {
+  const RtmpServer server;
+  Reader reader("rtmpe" + server.url().substr(4));
+  reader.read(1);
+  EXPECT_EQ(reader.error, MVERR_ILLEGAL_URL);
+}
+
 TEST_F(RtmpStream, EndsWhenTheServerFallsSilentAtItsDuration) {
   const RtmpServer server(RtmpServer::kSilence, 4);
   Reader reader(server.url());

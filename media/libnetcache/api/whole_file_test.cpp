@@ -185,6 +185,26 @@ TEST_F(WholeFile, ANewOneIsReadWhenOnlyTheSizeOfTheOldOneIsLeftOnDisk) {
   }
 }
 
+TEST_F(WholeFile, IsNoMixtureWhenItWasReplacedWhileAPartWasOnDisk) {
+  const std::string oldFilm = noise(12 * kMiB, 1);
+  const std::string newFilm = noise(12 * kMiB, 2);
+  set_property(10, "3");  // blocks in the reader's queue
+  for (const std::string name : {"ETag: ", "Last-Modified: Mon, 01 Jan 2024 00:00:0"}) {
+    SCOPED_TRACE(name);
+    const std::string path = "/film" + name.substr(0, 4);
+    serve(path, {.body = oldFilm, .headers = {name + "1 GMT"}});
+    Reader(mServer.url(path)).read(2 * kMiB);
+    restart();
+    serve(path, {.body = newFilm, .headers = {name + "2 GMT"}});
+    {
+      Reader reader(mServer.url(path));
+      EXPECT_TRUE(oldFilm.starts_with(reader.read(oldFilm.size())));
+      EXPECT_EQ(reader.error, MVERR_SIZE);
+    }
+    EXPECT_TRUE(Reader(mServer.url(path)).read(newFilm.size()) == newFilm);
+  }
+}
+
 TEST_F(WholeFile, AServerWithoutRangesServesMoreThanOneWindow) {
   const std::string film = noise(30 * kMiB + 5);
   set_property(10, "3");  // blocks in the reader's queue

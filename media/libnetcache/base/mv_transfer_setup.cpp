@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "common/osal/saturated.h"
 #include "media/libnetcache/tools/mv_callbacks.h"
+#include "media/libnetcache/tools/mv_clock.h"
 #include "media/libnetcache/tools/mv_codes.h"
 #include "media/libnetcache/url/mv_url.h"
 
@@ -12,6 +14,14 @@ std::string mv_user_agent_line(std::string line, const MVPlayerStatistics& playe
   if (const char* tag = players.tag(playerId)) add(tag);
   if (playerId == MV_PLAYER_PRELOAD) add("Preload:feeds");
   return line;
+}
+
+void MVTrafficReport::add(IMVActionsClient* client, int64_t bytes, int64_t nowUs, bool ends) {
+  mBytes += bytes;
+  const int64_t elapsedUs = nowUs - mSinceUs;
+  if (!client || (elapsedUs < kUsPerSecond / 2 && !ends)) return;
+  client->AddMultiDownloadBytes(Saturated(mBytes), Saturated(elapsedUs / kUsPerMs));
+  begin(nowUs);
 }
 
 void mv_add_proto_info(IMVActionsClient& client, DL_Strings& headers) {

@@ -28,6 +28,21 @@ std::string mv_user_agent_line(std::string line, const MVPlayerStatistics& playe
 // Tells the server about the network, when the client knows something.
 void mv_add_proto_info(IMVActionsClient& client, DL_Strings& headers);
 
+// Tells the client twice a second how much a transfer brings. For the transfer's thread.
+class MVTrafficReport {
+ public:
+  void begin(int64_t nowUs) {
+    mBytes = 0;
+    mSinceUs = nowUs;
+  }
+  // `client` may be null.
+  void add(IMVActionsClient* client, int64_t bytes, int64_t nowUs, bool ends = false);
+
+ private:
+  int64_t mBytes = 0;  // that the client doesn't know of yet
+  int64_t mSinceUs = 0;
+};
+
 // The application's HTTP-DNS answer: addresses separated by ';'. It may take a while.
 std::string mv_httpdns_text(const std::string& host);
 // The first pieces that aren't empty.

@@ -49,7 +49,10 @@ int32_t CMVSimpleChunkController::onDownloadError(const MVMessage& message) {
   endTransfer();
   if (mState != DOWNLOADING) return 0;
 
-  if (mIsRtmp) {
+  if (mIsRtmp && result == DL_ERR_BAD_URL) {
+    mError = MVERR_ILLEGAL_URL;
+    reportError();
+  } else if (mIsRtmp) {
     mError = result;
     rotateIpList();
     retryLater();

@@ -105,6 +105,7 @@ void CMVSimpleChunkController::beginTransfer(const std::string& url) {
   mRecvBytes = 0;
   // No two transfers share a name.
   mDownloadStartTime = mTransferStartTime = std::max(mv_steady_us(), mDownloadStartTime + 1);
+  mTraffic.begin(mDownloadStartTime);
   mState = DOWNLOADING;
   MVDownloadSpeedSampler::getInstance().start();
   mSampling = true;
@@ -122,8 +123,9 @@ void CMVSimpleChunkController::onDownloadProcess(int32_t event, std::span<const 
     return kChunkLog.log(LOG_INFO, "invalid state, mState: %d", state);
   if (const int32_t error = mError)
     return kChunkLog.log(LOG_INFO, "error happend, mError: %d", error);
-  if (event == DL_ET_DATA || event == DL_ET_HEADER)
-    MVDownloadSpeedSampler::getInstance().addBytes(std::ssize(data));
+  const int64_t received = event == DL_ET_DATA || event == DL_ET_HEADER ? std::ssize(data) : 0;
+  if (received > 0) MVDownloadSpeedSampler::getInstance().addBytes(received);
+  mTraffic.add(mActionsClient.get(), received, mv_steady_us(), event == DL_ET_FINISH);
   watchFirstData();
 
   if (event == DL_ET_DATA) return onData(data);

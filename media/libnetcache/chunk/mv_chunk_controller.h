@@ -127,6 +127,7 @@ class CMVSimpleChunkController final : public MVWorkerController {
   int64_t mTransferStartTime = 0;  // 0 once this one has brought data
   bool mAdvanced = false;          // it has brought something new
   ResponseHeaders mHeaders;
+  MVTrafficReport mTraffic;
   RepeatFilter mRepeats;
 
   std::atomic<State> mState{CREATED};

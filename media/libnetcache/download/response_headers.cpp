@@ -70,6 +70,8 @@ HeaderLine ResponseHeaders::read(std::string_view line) {
   if (name == "x-cache") return {HeaderLine::kXCache, value};
   if (name == "forbidden-reason") return {HeaderLine::kForbiddenReason, value, LeadingInt32(value)};
   if (name == "etag") mAnswer.entityTag = value.substr(value.starts_with("W/") ? 2 : 0);
+  if (name == "last-modified") mAnswer.modified = value;
+  if (name == "date") mAnswer.date = value;
   if (name == "content-type") mAnswer.html = StartsWithIgnoringCase(value, "text/html");
   if (name == "content-encoding") mAnswer.encoded |= IsCompression(LowerCase(value));
   return {};
@@ -132,11 +134,39 @@ HeaderLine ResponseHeaders::readLocation(std::string_view value) {
   return {HeaderLine::kLocation, std::move(target)};
 }
 
+std::string ResponseHeaders::lastModified() const {
+  const time_t modified = curl_getdate(mAnswer.modified.c_str(), nullptr);
+  const time_t now = curl_getdate(mAnswer.date.c_str(), nullptr);
+  return modified < 0 || (now >= 0 && modified + 1 >= now) ? "" : mAnswer.modified;
+}
+
 bool FileVersions::isSameFile(const std::string& address, const ResponseHeaders& answer) {
-  const std::string& tag = answer.entityTag();
-  if (tag.empty() || !answer.carriesContent()) return true;
+  const bool hasTag = !answer.entityTag().empty();
+  const std::string name = hasTag ? answer.entityTag() : answer.lastModified();
+  if (name.empty() || !answer.carriesContent()) return true;
   const std::string place = address + ' ' + answer.url().substr(0, answer.url().find('?'));
-  return mTags.try_emplace(place, tag).first->second == tag;
+  Version& known = mVersions.try_emplace(place, Version{name}).first->second;
+  if (known.name != name) return !known.isStored && !hasTag;
+  known.isStored = false;
+  return true;
+}
+
+std::string FileVersions::toText() const {
+  std::string text;
+  for (const auto& [place, version] : mVersions) text += place + '\n' + version.name + '\n';
+  return text;
+}
+
+void FileVersions::add(std::string_view text) {
+  const auto takeLine = [&text] {
+    const std::string line(text.substr(0, text.find('\n')));
+    text.remove_prefix(std::min(line.size() + 1, text.size()));
+    return line;
+  };
+  while (!text.empty()) {
+    const std::string place = takeLine();
+    mVersions.try_emplace(place, Version{takeLine(), true});
+  }
 }
 
 std::string HeaderLineForLog(std::string_view line) {

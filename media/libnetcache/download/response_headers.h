@@ -63,12 +63,14 @@ class ResponseHeaders {
   std::optional<int64_t> fileSize() const;
   bool hasContentRange() const { return mAnswer.rangeStart || mAnswer.totalSize; }
   const std::string& entityTag() const { return mAnswer.entityTag; }
+  // When the file was changed last; empty when the server names the time of its answer instead.
+  std::string lastModified() const;
 
  private:
   struct Answer {
     int32_t status = 0;
     std::optional<int64_t> contentLength = {}, rangeStart = {}, rangeLast = {}, totalSize = {};
-    std::string entityTag = {};
+    std::string entityTag = {}, modified = {}, date = {};
     bool encoded = false, html = false, complete = false;
   };
 
@@ -82,15 +84,24 @@ class ResponseHeaders {
   Answer mAnswer;
 };
 
-// Notices a file that is replaced during one load. Each server makes its own ETags, so only answers
-// from one address are compared.
+// Notices a file that was replaced. Each server makes its own ETags, so only answers from one
+// address are compared.
 class FileVersions {
  public:
-  // False when that address has given the file another tag before.
+  // False when that address has had another version of the file before. Machines behind one address
+  // may differ in the date, so that counts only for a load's first answer, against what was stored.
   bool isSameFile(const std::string& address, const ResponseHeaders& answer);
 
+  // For a later load.
+  std::string toText() const;
+  void add(std::string_view text);
+
  private:
-  std::map<std::string, std::string> mTags;
+  struct Version {
+    std::string name;
+    bool isStored = false;
+  };
+  std::map<std::string, Version, std::less<>> mVersions;  // by address and URL
 };
 
 // The line as it may be logged: without its end, and without the value of a cookie.

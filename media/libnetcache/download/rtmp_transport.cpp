@@ -80,8 +80,10 @@ class RtmpSession {
     fcntl(mSocket, F_SETFL, fcntl(mSocket, F_GETFL) & ~O_NONBLOCK);
     mRtmp->m_bSendCounter = true;
     setReceiveTimeout(seconds);
-    if (!RTMP_Connect1(mRtmp.get(), nullptr))
-      return RTMP_IsTimedout(mRtmp.get()) ? CURLE_OPERATION_TIMEDOUT : CURLE_COULDNT_CONNECT;
+    if (!RTMP_Connect1(mRtmp.get(), nullptr)) {
+      if (RTMP_IsTimedout(mRtmp.get())) return CURLE_OPERATION_TIMEDOUT;
+      return cannotEncrypt() ? CURLE_URL_MALFORMAT : CURLE_COULDNT_CONNECT;
+    }
     setReceiveTimeout(kChunkSeconds);
     mListener.onRequestSent();
     return CURLE_OK;
@@ -101,6 +103,15 @@ class RtmpSession {
   }
 
  private:
+  // Some builds of librtmp refuse the key that they have made for an encrypted stream, and send
+  // nothing: the server is still there and waits.
+  bool cannotEncrypt() const {
+    pollfd server{mSocket, POLLIN | POLLRDHUP, 0};
+    if (!mUrl.starts_with("rtmpe://") || poll(&server, 1, 0) != 0) return false;
+    DLLog(LOG_ERROR, nullptr, "librtmp can't encrypt");
+    return true;
+  }
+
   void setReceiveTimeout(long seconds) {
     const timeval limit{seconds, 0};
     setsockopt(mSocket, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof(limit));

@@ -8,6 +8,7 @@
 #include <thread>
 #include <utility>
 
+#include "common/osal/whole_file.h"
 #include "media/libnetcache/extcache/file_system.h"
 #include "media/libnetcache/extcache/tasks.h"
 #include "media/libnetcache/extcache/visitors.h"
@@ -20,6 +21,10 @@ constexpr const char* kCrashMarker = "/.cachecrash";  // left by the application
 
 std::string SizeFileOf(const std::string& content) {
   return content + "/" + std::string(kSizeFile);
+}
+
+std::string VersionsFileOf(const std::string& content) {
+  return content + "/" + std::string(kVersionsFile);
 }
 }  // namespace
 
@@ -329,6 +334,22 @@ bool extblock_manager_t::set_file_size(const std::string& id, int64_t size, int8
   });
 }
 
+std::string extblock_manager_t::get_versions(const std::string& id) const {
+  const std::string content = content_path(id);
+  return content.empty() ? "" : ReadWholeFile(VersionsFileOf(content)).value_or("");
+}
+
+bool extblock_manager_t::set_versions(const std::string& id, const std::string& text) {
+  m_tasks.wait();  // they may be removing the directory
+  if (!create_file_dir(id)) return false;
+  return replace_file(VersionsFileOf(content_path(id)), [&](const std::string& staged) {
+    std::ofstream file(staged, std::ios::binary);
+    file << text;
+    file.close();
+    return !file.fail();
+  });
+}
+
 bool extblock_manager_t::create_file_dir(const std::string& id) {
   const std::string content = content_path(id);
   if (content.empty() || !create_directory(content)) return false;
@@ -343,7 +364,7 @@ bool extblock_manager_t::has_block(const std::string& file, int32_t index) const
 bool extblock_manager_t::has_blocks(const std::string& file) const {
   std::error_code error;
   std::filesystem::directory_iterator entry(content_path(file), error);
-  while (entry != std::filesystem::directory_iterator() && entry->path().filename() == kSizeFile)
+  while (entry != std::filesystem::directory_iterator() && is_description(entry->path().native()))
     entry.increment(error);
   return entry != std::filesystem::directory_iterator();
 }

@@ -57,6 +57,9 @@ class extblock_manager_t {
   std::optional<int64_t> get_file_size(const std::string& id) const;
   // `flag` as in the size file. Waits for removals that were asked for earlier.
   bool set_file_size(const std::string& id, int64_t size, int8_t flag);
+  // What is known of the versions that servers have sent; empty when nothing is.
+  std::string get_versions(const std::string& id) const;
+  bool set_versions(const std::string& id, const std::string& text);
   bool create_file_dir(const std::string& id);
   bool has_block(const std::string& file, int32_t index) const;
   // Any at all, beside the size.

@@ -58,6 +58,14 @@ class external_storage_t {
     return m_blk_mgr && m_blk_mgr->set_file_size(file, size, 0);
   }
 
+  // What FileVersions knows of a file. It is kept beside the size.
+  std::string getVersions(const std::string& file) const {
+    return m_blk_mgr ? m_blk_mgr->get_versions(file) : "";
+  }
+  bool setVersions(const std::string& file, const std::string& text) {
+    return m_blk_mgr && m_blk_mgr->set_versions(file, text);
+  }
+
   bool merge(const std::string& file, const std::string& destination);
   bool cleanFile(const std::string& file) { return m_blk_mgr && m_blk_mgr->clean_file(file); }
   void clearCachedFiles();

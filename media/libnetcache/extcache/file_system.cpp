@@ -17,7 +17,12 @@
 
 namespace fs = std::filesystem;
 
-bool is_cache_name(std::string_view name) { return IsFileName(name) && name != kSizeFile; }
+bool is_cache_name(std::string_view name) { return IsFileName(name) && !is_description(name); }
+
+bool is_description(std::string_view path) {
+  const std::string_view name = path.substr(path.rfind('/') + 1);
+  return name == kSizeFile || name == kVersionsFile;
+}
 
 bool file_exists(const std::string& path) { return access(path.c_str(), F_OK) == 0; }
 

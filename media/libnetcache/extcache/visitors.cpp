@@ -50,6 +50,7 @@ void recycle_folder(const std::string& path, int32_t depth) {
     CacheLog(LOG_INFO, "Warning: remove file %s , description: %s", size_file.c_str(),
              strerror(errno));
   }
+  unlink((path + "/" + std::string(kVersionsFile)).c_str());
   if (rmdir(path.c_str()) != 0) {
     CacheLog(LOG_INFO, "failed to rmdir %s , Error: %s", path.c_str(), strerror(errno));
   }
@@ -103,7 +104,7 @@ void init_using_visitor::before_visit_dir(const std::string& path) {
 }
 
 bool init_using_visitor::action_on_file(const std::string& path) {
-  if (fs::path(path).filename() == kSizeFile) return true;
+  if (is_description(path)) return true;
   m_is_empty = false;
   if (m_flag == 1) {
     CacheLog(LOG_INFO, "action_on_file: %s , on ts", path.c_str());
@@ -171,7 +172,7 @@ void remove_visitor::after_visit_dir(const std::string& path, int32_t depth) {
 }
 
 bool recycle_visitor::action_on_file(const std::string& path) {
-  return fs::path(path).filename() == kSizeFile || remove_bfile(path);
+  return is_description(path) || remove_bfile(path);
 }
 
 void recycle_visitor::after_visit_dir(const std::string& path, int32_t depth) {

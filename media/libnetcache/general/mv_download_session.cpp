@@ -52,6 +52,7 @@ int32_t MVDownloadSession::start(const std::string& url, int64_t rangeStart, int
                                  const DL_Strings& headers) {
   mSetup.players.downloadStarted(mSetup.playerId);
   mStartUs = mFirstPacket.sinceUs = mLastData.sinceUs = mCompletion.sinceUs = mv_steady_us();
+  mTraffic.begin(mStartUs);
   mHeaders = ResponseHeaders(url);
   mFromProxy = urlType() == MV_URL_P2P;
   const int32_t result =
@@ -89,6 +90,8 @@ void MVDownloadSession::onEvent(int32_t event, const void* data, int32_t length)
   const int64_t nowUs = mv_steady_us();
   const bool isTraffic = event == DL_ET_DATA || event == DL_ET_HEADER || event == DL_ET_PROGRESS;
   if (isTraffic) countBytes(length, nowUs);
+  if (isTraffic || event == DL_ET_FINISH)
+    mTraffic.add(mSetup.ipStrategy, isTraffic ? length : 0, nowUs, event == DL_ET_FINISH);
   if (mSetup.dataCallback) mSetup.dataCallback(event, length);
 
   const auto code = [data] { return *static_cast<const int32_t*>(data); };

@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "media/libnetcache/base/mv_load_controller.h"
+#include "media/libnetcache/base/mv_transfer_setup.h"
 #include "media/libnetcache/download/response_headers.h"
 #include "media/libnetcache/general/download_handle.h"
 #include "media/libnetcache/general/mv_slice_unit.h"
@@ -100,6 +101,7 @@ class MVDownloadSession : public MVRefBase {
   int64_t mStartUs = 0;
   int64_t mBytesReceived = 0;
   SpeedWindow mWindow{3 * kUsPerSecond};
+  MVTrafficReport mTraffic;
   Timer mFirstPacket{4};
   Timer mLastData{7};
   Timer mCompletion{10};

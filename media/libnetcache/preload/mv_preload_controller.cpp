@@ -94,6 +94,8 @@ void MVPreloadController::onEvent(int32_t event, const void* data, int32_t lengt
   const auto size = static_cast<size_t>(length);
   if (event == DL_ET_DATA && mHeaders.carriesContent()) {
     writeData({}, {static_cast<const uint8_t*>(data), size});
+  } else if (event == DL_ET_CONNECT_IP) {
+    mAddress = static_cast<const char*>(data);
   } else if (event == DL_ET_HEADER) {
     onHeaderLine({static_cast<const char*>(data), size});
   } else if (event == DL_ET_FINISH) {
@@ -155,6 +157,9 @@ void MVPreloadController::onFileSize(int64_t size) {
   mFileSize = size;
   const bool stored = mContext->preloadStorage.setFileSize(mFileId, size);
   kLog.log(LOG_INFO, "ret = %d fileSize = %ld", stored, size);
+  FileVersions versions;
+  versions.isSameFile(mAddress, mHeaders);
+  mContext->preloadStorage.setVersions(mFileId, versions.toText());
 }
 
 void MVPreloadController::onCompleted() {

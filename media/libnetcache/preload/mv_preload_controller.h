@@ -63,7 +63,8 @@ class MVPreloadController final : public IMVLoadController {
   // The transfer's while it runs.
   MVBlockRef mBlock;
   ResponseHeaders mHeaders;
-  int32_t mPid = 0;  // the next page
+  std::string mAddress;  // the server's
+  int32_t mPid = 0;      // the next page
   int64_t mFileSize = 0;
   bool mSaved = false;
 };

@@ -76,6 +76,7 @@ class CMVSimpleController final : public MVWorkerController {
     bool timedOut = false;
     bool unsized = false;  // its bytes go to mUnsized
     int32_t uncountedBytes = 0;
+    MVTrafficReport traffic = {};
     MVBlockRef block = {};  // the one that was written last
     std::vector<std::string> deadAddresses = {};
   };
@@ -170,7 +171,7 @@ class CMVSimpleController final : public MVWorkerController {
   static void userWriteCB(void* handle, void* self, int32_t event, const void* data,
                           int32_t length);
   void onDownloadProcess(int32_t event, const void* data, int32_t length);
-  void countBytes();
+  void countBytes(bool ends);
   void checkTimeLimit(int64_t nowUs);
   void postJitter(const std::optional<TransferMeter::Jitter>& jitter);
   void onTransferEvent(int32_t event, const void* data, int32_t length);
@@ -269,7 +270,9 @@ class CMVSimpleController final : public MVWorkerController {
   // The worker sets it up while no transfer runs.
   Transfer mTransfer;
   UnsizedFile mUnsized;
-  FileVersions mVersions;  // like mTransfer, but through all transfers
+  // These two like mTransfer, but through all transfers.
+  FileVersions mVersions;
+  std::string mSavedVersions;
 
   // Made by `init`.
   std::unique_ptr<IMVActionsClient> mActionsClient;

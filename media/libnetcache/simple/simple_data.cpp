@@ -35,7 +35,7 @@ void CMVSimpleController::onDownloadProcess(int32_t event, const void* data, int
   // A server that ignores the range goes on behind it.
   const int64_t end = mWriteoff < mTransfer.range.end ? mTransfer.range.end : mFileSize.load();
   if (event != DL_ET_DATA || mTransfer.uncountedBytes >= kCountingStep || mWriteoff + length >= end)
-    countBytes();
+    countBytes(event == DL_ET_FINISH);
   if (event == DL_ET_PROGRESS) return;
   if (event == DL_ET_FINISH) postJitter(mMeter.end(mv_steady_us()));
   if (mError != 0) return kSimpleLog.log(LOG_INFO, "error happend, please check");
@@ -49,10 +49,11 @@ void CMVSimpleController::onDownloadProcess(int32_t event, const void* data, int
   mTransfer.refused = writeData({mId, mTransfer.timestamp}, page) != 0;
 }
 
-void CMVSimpleController::countBytes() {
+void CMVSimpleController::countBytes(bool ends) {
   const int64_t now = mv_steady_us();
   const int32_t count = std::exchange(mTransfer.uncountedBytes, 0);
   MVDownloadSpeedSampler::getInstance().addBytes(count, now);
+  mTransfer.traffic.add(mActionsClient.get(), count, now, ends);
   mListener.updateSessionInfo(MV_NOTICE_SESSION, MV_SESSION_BYTES, count, {});
   mContext->players->addBytesFrom(
       mId, mTransfer.throughProxy ? MVPlayerStatistics::kPeer : MVPlayerStatistics::kDirect, count);
@@ -174,13 +175,16 @@ void CMVSimpleController::onHeadersEnd() {
   }
   const bool same = (mFileSize <= 0 || mFileSize == size) &&
                     mVersions.isSameFile(mDownloadIp.get(), mTransfer.headers);
-  if (same && told <= 0) return;
+  std::string versions = mVersions.toText();
+  if (same && told <= 0 && versions == mSavedVersions) return;
+  MVMessageRef message = transferMessage(MV_LOAD_INFO);
   if (same) {
     mFileSize = size;
     kSimpleLog.log(LOG_INFO, "send msg of file size: %ld", size);
+    if (versions != mSavedVersions) message->setString("versions", versions);
+    mSavedVersions = std::move(versions);
   }
   mTransfer.refused = !same;
-  MVMessageRef message = transferMessage(MV_LOAD_INFO);
   message->setInt64(same ? "file_size" : "other_file_size", size);
   postMsg(std::move(message));
 }

@@ -14,8 +14,10 @@ void CMVSimpleController::loadStoredSize() {
   const std::string fileId = mFileId.get();
   for (const external_storage_t* storage : {&mContext->preloadStorage, &mContext->storage}) {
     // A size may outlive its blocks, and the server may have another file by now.
-    if (mFileSize <= 0 && !mIsHls && storage->hasBlocks(fileId))
-      mFileSize = storage->getFileSize(fileId).value_or(0);
+    if (mIsHls || !storage->hasBlocks(fileId)) continue;
+    const int64_t size = storage->getFileSize(fileId).value_or(0);
+    if (mFileSize <= 0) mFileSize = size;
+    if (size > 0) mVersions.add(storage->getVersions(fileId));
   }
   if (mFileSize <= 0) {
     mContext->storage.cleanFile(fileId);

@@ -22,6 +22,8 @@ void CMVSimpleController::onDownloadInfo(MVMessage& message) {
     kSimpleLog.log(LOG_INFO, "file size: %ld", size);
     notifyFileSize(size);
   }
+  if (std::string versions; !mIsHls && message.findString("versions", &versions))
+    mContext->storage.setVersions(mFileId.get(), versions);
   if (isStale(message)) return;
   if (int64_t size = 0; message.findInt64("other_file_size", &size)) onOtherFile(size);
   if (message.int32Or("state_code", 0) == 200 && currUrlType() == MV_URL_SCHEDULER) {

@@ -47,6 +47,7 @@ void CMVSimpleController::startDownload(ByteRange range) {
   const std::string url = announceTransfer(range);
 
   mTransfer = {mTimestamp, range, ResponseHeaders(url), currUrlType() == MV_URL_P2P};
+  mTransfer.traffic.begin(mv_steady_us());
   mMeter.begin(mv_steady_us());
   mState = LOAD_MANAGER_STATE_DOWNLOADING;
   const int64_t length = mUnsized.outgrowsRange && mFileSize <= 0 ? 0 : range.end - range.start;

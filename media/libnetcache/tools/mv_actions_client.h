@@ -39,6 +39,8 @@ class IMVActionsClient {
   // May raise `connections`, which the caller sets to 1.
   virtual void GetMultiDownloadInfo(const std::string& host, int32_t sliceSize,
                                     int32_t* connections) = 0;
+  // What a transfer has brought since the last call, and how long that took.
+  virtual void AddMultiDownloadBytes(int32_t bytes, int32_t milliseconds) = 0;
   // The value of the request header that tells the server about the network.
   virtual std::string GetNetInfo() = 0;
 };
@@ -60,6 +62,7 @@ class MVEmptyActionsClient : public IMVActionsClient {
     return 0;
   }
   void GetMultiDownloadInfo(const std::string&, int32_t, int32_t*) override {}
+  void AddMultiDownloadBytes(int32_t, int32_t) override {}
   std::string GetNetInfo() override { return {}; }
 };
 

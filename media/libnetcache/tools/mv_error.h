@@ -40,10 +40,8 @@ constexpr int32_t MVERR_COMPLETE_TIMEOUT = mv_error_tag("HDTO");  // not whole i
 constexpr int32_t MVERR_HTTP_OTHER_4XX = mv_error_tag("H4XX");
 constexpr int32_t MVERR_HTTP_OTHER_5XX = mv_error_tag("H5XX");
 
-// For the cache and all that read from it. They are the demuxing library's AVERROR values.
+// For the cache and all that read from it: the demuxing library's AVERROR of that name.
 constexpr int32_t MVERR_AGAIN = -EAGAIN;  // nothing yet: call again
-constexpr int32_t MVERR_TIMEDOUT = -ETIMEDOUT;
-constexpr int32_t MVERR_CONNREFUSED = -ECONNREFUSED;
 
 // Whether `error` is one of the tags from (letter, first) to (letter, last).
 bool mv_error_in_range(int32_t error, char letter, int32_t first, int32_t last);

@@ -22,7 +22,6 @@ constexpr CDecoderLoop::Role kRole{.className = "CModuleFFMpegAudioDecoder",
                                    .tag = kTag,
                                    .commandText = "CModuleFFMpegAudioDecoder::ProcessCmd",
                                    .wrongTypeLevel = LOG_ERROR};
-constexpr uint32_t kDemuxedByFFMpeg = 0x66667067;
 constexpr int32_t kPipeDepth = 64;
 constexpr int32_t kLivePipeDepth = 6;
 constexpr int32_t kFirstLiveType = 2;
@@ -48,7 +47,7 @@ int32_t Score(const ModuleRequest& request, IModuleSourcer& sourcer) {
   const AudioTrackInfo* const audio = sourcer.GetCurAudioInfo();
   if (!CDecoderLoop::IsDescribed(request, audio)) return ME_FAILED;
   const AudioCodecInfo& codec = audio->codec;
-  if (request.upstream->GetModuleSpec()->kind != KIND_SOURCER || codec.codecTag != kDemuxedByFFMpeg)
+  if (request.upstream->GetModuleSpec()->kind != KIND_SOURCER || codec.codecTag != kFFmpegCodecTag)
     return SCORE_WRONG_STREAM;
   // Opus and other codecs have no type in the framework, and play all the same.
   if (codec.codecType == ETYPE_AUDIO_CODEC_NONE && !FindDecoder(codec.codecId))

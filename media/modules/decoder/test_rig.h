@@ -76,7 +76,7 @@ class FilmSourcer : public CModuleSourcer {
         {.stream = 0,
          .codec = {.codecType = ConvertFFMpegAudioCodec(context->codec_id),
                    .codecId = context->codec_id,
-                   .codecTag = 0x66667067,
+                   .codecTag = kFFmpegCodecTag,
                    .streamContext = context.get()}});
   }
 

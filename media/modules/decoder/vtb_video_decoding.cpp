@@ -3,6 +3,7 @@
 #include <cstdint>
 
 extern "C" {
+#include <libavcodec/packet.h>
 #include <libavutil/common.h>
 #include <libavutil/frame.h>
 }
@@ -132,7 +133,9 @@ int32_t CModuleVTBVideoDecoder::DecodeAccessUnit(ByteSpan units) {
     return ME_FAILED;
   }
   ++mTakenPackets;
-  const int32_t status = mpSession->DecodeFrame({units, mCurBuffer.pts});
+  const AVPacket* const packet = mCurBuffer.GetContent<AVPacket>();
+  const bool isShown = !packet || (packet->flags & AV_PKT_FLAG_DISCARD) == 0;
+  const int32_t status = mpSession->DecodeFrame({units, mCurBuffer.pts, isShown});
   if (status == VIDEO_SESSION_OK) {
     mpSession->WaitForAsynchronousFrames();
     return ME_OK;

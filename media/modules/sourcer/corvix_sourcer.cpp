@@ -302,7 +302,7 @@ std::optional<int32_t> CModuleCorvixSourcer::RunCommand(const SCmd& cmd) {
     if (cmd.code == CMD_BEGIN_PLAYBACK && !mBeginPlaybackTime) mBeginPlaybackTime = SteadyMs();
   }
   const std::optional<int32_t> result = CQueueSourcer::RunCommand(cmd);
-  if (cmd.code == CMD_DOWNLOAD_DATA_END) {
+  if (cmd.code == CMD_DOWNLOAD_END_POSITION) {
     const int32_t position = Int32Or(cmd.param, "download data end position");
     if (position >= 1) mpExtractor->SetDownloadDataEndPosition(position);
   } else if (!ZudCheck(result.has_value(), "Should not be here.")) {

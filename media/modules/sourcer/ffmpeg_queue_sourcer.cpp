@@ -282,7 +282,7 @@ std::optional<int32_t> CModuleFFMpegQueueSourcer::RunCommand(const SCmd& cmd) {
   const std::optional<int32_t> result = CQueueSourcer::RunCommand(cmd);
   if (cmd.code == CMD_BEGIN_PLAYBACK)
     ZudLogPrint(LOG_INFO, kTag, "CModuleFFMpegQueueSourcer::CMD_BEGIN_PLAYBACK");
-  if (cmd.code == CMD_DOWNLOAD_DATA_END) {
+  if (cmd.code == CMD_DOWNLOAD_END_POSITION) {
     ZudLogPrint(LOG_INFO, kTag,
                 "CModuleFFMpegQueueSourcer::ProcessCmd get download data end position:%d",
                 Int32Or(cmd.param, "download data end position"));

@@ -6,8 +6,6 @@
 #include "media/rezav/utils/ffmpeg_glue.h"
 #include "media/streams/interfaces/extractor.h"
 
-constexpr int32_t CMD_DOWNLOAD_DATA_END = 536;
-
 // What the two sourcers of a playback have in common: their thread takes samples from the packet
 // queue, posts them into the pipes of their tracks, and serves commands in between.
 class CQueueSourcer : public CActiveSourcer, public IInterruptQuery {

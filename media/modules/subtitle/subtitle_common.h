@@ -6,9 +6,6 @@
 struct AVCodecContext;
 class ZudGeneralConfig;
 
-// The tag of a stream that FFmpeg demultiplexes: "gpff".
-constexpr uint32_t kFFmpegCodecTag = 0x66667067;
-
 // Items that the unit and its modules hand each other.
 constexpr const char* kTrackIndexItem = "subtitle track index";
 constexpr const char* kContextItem = "subtitle context";

@@ -1,6 +1,9 @@
 #include "media/rezav/config/config_env_context.h"
 
 #include "common/osal/zud_log.h"
+#include "media/configcenter/manager/audio_decoder_capability.h"
+#include "media/configcenter/manager/config_manager_center_interface.h"
+#include "media/configcenter/manager/video_decoder_capability.h"
 #include "media/rezav/config/config.h"
 #include "media/rezav/config/playback_config_xml.h"
 #include "media/rezav/utils/codec_tables.h"
@@ -17,6 +20,7 @@ int32_t CConfigEnvContext::SetupContext(const sp<AMessage>& config) {
   ReadSettings(*config);
   int32_t aacInHardware = 0;
   config->findInt32("source aac hardware decode", &aacInHardware);
+  ReadCapabilities();
   ReadDecoderTypes(aacInHardware);
   if (int32_t on = 0; config->findInt32("source unlimited video decode", &on) && on != 0)
     LiftVideoLimits();
@@ -45,6 +49,20 @@ void CConfigEnvContext::ReadSettings(const AMessage& config) {
     ZudLogPrint(LOG_VERBOSE, kNoTag, "CConfigEnvContext source id:%d", GetDataSourceId());
   ZudLogPrint(LOG_INFO, kNoTag, "EnvContext for audio:hdmi_transparent:%d, hdmi_capabilit%d",
               mHdmiTransparent.load(), mHdmiCapability.load());
+}
+
+// Of the codecs that the device is configured to decode in hardware.
+void CConfigEnvContext::ReadCapabilities() {
+  const auto read = [this](auto capability, int32_t codecs, DecoderTypes& types) {
+    for (int32_t codec = 0; codec < codecs; ++codec) {
+      capability.codecIndex = codec;
+      if (!IConfigManagerCenter::GetConfigManager()->QueryCapability(capability)) continue;
+      const std::scoped_lock lock(mGeneralLock);
+      types[codec] = DECODER_TYPE_HW;
+    }
+  };
+  read(CVideoDecoderCapability(), ETYPE_VIDEO_CODEC_ALL, mVideoDecoderTypes);
+  read(CAudioDecoderCapability(), ETYPE_AUDIO_CODEC_ALL, mAudioDecoderTypes);
 }
 
 void CConfigEnvContext::ReadDecoderTypes(int32_t aacInHardware) {

@@ -81,6 +81,7 @@ class CConfigEnvContext : public virtual CObject,
   static constexpr int32_t kDefaultBufferPolicy = 2;
 
   void ReadSettings(const AMessage& config);
+  void ReadCapabilities();
   void ReadDecoderTypes(int32_t aacInHardware);
   void LiftVideoLimits();
   void ReadEnabledMedia();

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "media/configcenter/manager/config_manager_center_interface.h"
 #include "media/rezav/config/config.h"
 #include "media/rezav/config/playback_config_xml.h"
 #include "media/rezav/utils/codec_tables.h"
@@ -51,6 +52,19 @@ TEST_F(Settings, ACodecsOwnEntryHoldsOverTheWildcardAndThePlayerOverBoth) {
   EXPECT_EQ(environment->QueryAudioDecoderType(ETYPE_AUDIO_CODEC_MP3), DECODER_TYPE_SOFT);
   EXPECT_FALSE(environment->IsMediaEnabled(MEDIA_SUBTITLE));
   EXPECT_TRUE(environment->IsMediaEnabled(MEDIA_AUDIO));
+}
+
+TEST_F(Settings, ACodecThatTheDeviceDecodesInHardwareGoesThereUnlessTheFileSaysOtherwise) {
+  IConfigManagerCenter& manager = *IConfigManagerCenter::GetConfigManager();
+  manager.updateConfig(R"({"hw_video_dec_h264":"enable:1,width:8,height:8",
+                           "hw_video_dec_vp9":"enable:1,width:8,height:8"})",
+                       false);
+  AddToFile("PriConfig", "vp9", "soft");
+  config->SetupContext(player);
+  EXPECT_EQ(environment->QueryVideoDecoderType(ETYPE_VIDEO_CODEC_H264), DECODER_TYPE_HW);
+  EXPECT_EQ(environment->QueryVideoDecoderType(ETYPE_VIDEO_CODEC_H265), DECODER_TYPE_SOFT);
+  EXPECT_EQ(environment->QueryVideoDecoderType(ETYPE_VIDEO_CODEC_VP9), DECODER_TYPE_SOFT);
+  manager.updateConfig(R"({"hw_video_dec_h264":"enable:0","hw_video_dec_vp9":"enable:0"})", false);
 }
 
 TEST_F(Settings, ALaterMessageReplacesTheItemsButLeavesWhatItDoesNotName) {

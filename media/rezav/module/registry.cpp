@@ -6,10 +6,6 @@ constinit EntryList<SModuleRegEntry> gEntries[KIND_CONSUMER + 1];
 
 void RegisterModule(ModuleKind kind, const SModuleRegEntry* entry) { gEntries[kind].Add(entry); }
 
-void UnregisterModule(const SModuleRegEntry* entry) {
-  for (auto& entries : gEntries) entries.Remove(entry);
-}
-
 std::vector<const SModuleRegEntry*> RegisteredModules(ModuleKind kind) {
   return gEntries[kind].All();
 }

@@ -28,7 +28,6 @@ Owned<IModule> CreateModule(const ModuleRequest& request) {
 // The lists are process-wide, and any thread may call. An entry must outlive all engines; one that
 // is listed already keeps its place.
 void RegisterModule(ModuleKind kind, const SModuleRegEntry* entry);
-void UnregisterModule(const SModuleRegEntry* entry);
 // In the order of registration, which decides between equal scores.
 std::vector<const SModuleRegEntry*> RegisteredModules(ModuleKind kind);
 

@@ -88,6 +88,9 @@ enum HalType : int32_t {
 
 enum SyncPolicy : int32_t { POLICY_APPEASEMENT = 0, POLICY_AGGRESSIVE = 2 };
 
+// The codecTag of streams that FFmpeg demultiplexes: "gpff".
+constexpr uint32_t kFFmpegCodecTag = 0x66667067;
+
 // From FFmpeg's codec identifiers. A video codec without a type of its own is "other"; for sound
 // and subtitles there is none.
 VideoCodecType ConvertFFMpegVideoCodec(int32_t codecId, uint32_t codecTag);

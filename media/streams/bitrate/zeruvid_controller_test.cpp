@@ -39,6 +39,16 @@ TEST_F(Zeruvid, GoesUpOneGearAtATimeAndDownWithTheLine) {
   EXPECT_EQ(Play(200, 3).back(), '0');
 }
 
+TEST_F(Zeruvid, ASeekChangesTheGearOnlyForASlowLine) {
+  Describe();
+  EXPECT_EQ(controller->GetSeekGearBySpeed(1), 1) << "no speed is known";
+  bufferSeconds = 90;
+  EXPECT_EQ(Play(8000, 50).back(), '2') << "to the film's end";
+  EXPECT_EQ(controller->GetSeekGearBySpeed(2), 2);
+  controller->SetSegmentSpeed(1700);
+  EXPECT_EQ(controller->GetSeekGearBySpeed(2), 1);
+}
+
 TEST_F(Zeruvid, TakesTheLowestGearAfterATimeout) {
   env->SetZeruvidValue4({.startPlayGearIndex = QUALITY_HD2});
   Describe();

@@ -188,7 +188,7 @@ int32_t CZeruvidController::CalcDiffBufAfterPredict(int32_t gear, int32_t segmen
 }
 
 int32_t CZeruvidController::GetBestGearBySpeed() const {
-  if (mPosition + 1 >= std::ssize(mSegInfoQueue)) {
+  if (mSegInfoQueue.empty()) {
     ZudLogPrint(LOG_DEBUG, kTag, "GetBestGearBySpeed Source play end, zeruvid do nothing. %d,%zu",
                 mPosition, mSegInfoQueue.size());
     return 0;
@@ -198,10 +198,12 @@ int32_t CZeruvidController::GetBestGearBySpeed() const {
     ZudLogPrint(LOG_DEBUG, kTag, "GetBestGearBySpeed speed invalid ! %d", speed);
     return 0;
   }
+  // Behind the last segment a seek may follow.
+  const int32_t segment = std::min<int32_t>(mPosition + 1, mSegInfoQueue.size() - 1);
   int32_t best = 0;
   int32_t bitrate = 0;
   for (int32_t gear = 0; gear < mGearCount; best = gear++) {
-    bitrate = GetPredictBitrate(mPosition + 1, gear);
+    bitrate = GetPredictBitrate(segment, gear);
     if (speed < Truncated(bitrate * mTunables.fastModeSpeedFactor)) break;
   }
   ZudLogPrint(LOG_DEBUG, kTag, "GetBestGearBySpeed, count:%d,bit:%d,speed:%d,index:%d,factor:%f",

@@ -158,7 +158,7 @@ int32_t CZeruvidController::GetSeekFixedGearIndex(int32_t typeIndex) {
 int32_t CZeruvidController::GetSeekGearBySpeed(int32_t gear) {
   const Lock lock(mMutex);
   const int32_t best = GetBestGearBySpeed();
-  if (best >= gear) return gear;
+  if (best >= gear || mSpeeds.Latest() <= 0) return gear;
   mLast.method = METHOD_SEEK_BY_SPEED;
   ZudLogPrint(LOG_DEBUG, kTag, "GetPredictedGear GetSeekGearBySpeed seek method 26");
   return mCurrentGear = WithinAllowedGears(best);

@@ -16,7 +16,6 @@ extern "C" {
 #include "media/rezav/utils/codec_tables.h"
 
 namespace {
-constexpr uint32_t kDemuxedByFFmpeg = MKTAG('g', 'p', 'f', 'f');
 constexpr size_t kExtradataPadding = 128;
 constexpr int32_t kHevcVps = 32;
 constexpr int32_t kHevcSps = 33;
@@ -235,7 +234,7 @@ int32_t StreamCatalog::SetupAudio(const AVFormatContext* input, const AVStream* 
 
   AudioCodecInfo info{.codecType = type,
                       .codecId = codec.codec_id,
-                      .codecTag = kDemuxedByFFmpeg,
+                      .codecTag = kFFmpegCodecTag,
                       .channels = codec.ch_layout.nb_channels,
                       .sampleRate = codec.sample_rate,
                       .sampleFormat = codec.format,

@@ -16,7 +16,7 @@ constexpr int32_t kSpeedStatistics = 1001;
 constexpr int32_t MEDIA_INFO_CURRENT_INDEX = MV_INFO_OPENED;
 constexpr int32_t STATIC_CDN_SWITCH = MV_INFO_CDN_SWITCH;
 
-enum Type { kInt32, kInt64, kText, kOne };
+enum Type : char { kInt32 = 'i', kInt64 = 'l', kText = 's', kOne = 'I' };
 constexpr bool kRequired = true;
 
 struct Item {
@@ -93,6 +93,14 @@ void Log(int32_t code, const AMessage& info) {
     ZudLogPrint(LOG_INFO, kTag, "load data from storage result is %d", number);
 }
 }  // namespace
+
+std::string DataSourceInfoLayout(int32_t code) {
+  std::string types;
+  if (const Layout* const layout = LayoutOf(code)) {
+    for (const Item& item : layout->items) types += item.type == kOne ? char{kInt32} : item.type;
+  }
+  return types;
+}
 
 void RelayDataSourceInfo(IPlayerNotify& listener, int32_t playerId, const AMessage& info) {
   int32_t code = 0;

@@ -259,6 +259,7 @@ class HlsExtractor final : public CExtractor,
   sp<CPeriodSource> popReadyPeriodSource();
   void SetStreamParser(int32_t id, sp<CFFmpegStreamParser> parser);
   sp<CFFmpegStreamParser> GetStreamParser(int32_t id) const;
+  sp<CFFmpegStreamParser> DownloadParser() const;
 
   // download/gear_switch.cpp
   void onChangeOtherPlaylist(int32_t gear, bool inSeeking);

@@ -44,13 +44,15 @@ struct Player : CObject, IBufferQuery {
     extractor->Start();
     return (result = extractor->WaitReady(30000)) == ME_OK;
   }
-  // The times of the next pictures, in milliseconds.
+  // The times of the next pictures to be shown, in milliseconds.
   std::vector<int64_t> Read(size_t most = SIZE_MAX) {
     std::vector<int64_t> times;
     for (const int64_t end = SteadyMs() + 30000; times.size() < most && SteadyMs() < end;) {
       CMediaSample sample;
       result = extractor->read(&sample);
-      if (result == ME_OK && sample.type == MEDIA_VIDEO) times.push_back(sample.pts / 1000);
+      if (result == ME_OK && sample.type == MEDIA_VIDEO &&
+          (sample.packet->flags & AV_PKT_FLAG_DISCARD) == 0)
+        times.push_back(sample.pts / 1000);
       if (!IsPassing(result)) break;
       if (result != ME_OK) CThread::Sleep(std::chrono::milliseconds(1));
     }
@@ -84,6 +86,27 @@ struct Extractor : Streams {
   }
   std::string Film(std::string_view plan, int first = 0) {
     return serve("/l.m3u8", {.body = List(plan, "", first) + kEnd});
+  }
+  // "mp4hd" and "mp4sd", whose lists read alike.
+  std::string TwoGears(std::string_view plan) {
+    std::string master = "#EXTM3U\n";
+    for (const auto& [name, bandwidth] :
+         {std::pair<std::string, int>{"mp4hd", 2000}, {"mp4sd", 1000}}) {
+      master += "#EXT-X-STREAM-INF:BANDWIDTH=" + std::to_string(bandwidth) + ",STREAMTYPE=\"" +
+                name + "\"\n" + name + "/l.m3u8\n";
+      serve("/" + name + "/l.m3u8", {.body = List(plan) + kEnd});
+      for (const std::string file : {"/s0.ts", "/s1.ts", "/s2.ts"})
+        serve("/" + name + file, {.file = mFolder / file.substr(1)});
+    }
+    return serve("/l.m3u8", {.body = master});
+  }
+  // The letters of the gears from which segments came.
+  std::string GearsAsked() {
+    std::string gears;
+    for (const auto& request : mServer.requests()) {
+      if (request.target.find(".ts") != std::string::npos) gears += request.target[4];
+    }
+    return gears;
   }
   // Whether these are the pictures of so many seconds from this one on, each once.
   static bool Shows(const std::vector<int64_t>& times, int64_t from, int64_t seconds) {
@@ -135,16 +158,19 @@ TEST_F(Extractor, BeginsWhileALongListIsStillArriving) {
   EXPECT_EQ(player.config->GetInt32("pre playing while parse list"), 1);
 }
 
+TEST_F(Extractor, BeginsInTheStartGear) {
+  Player player(TwoGears("012"), 0);
+  Query<IConfigEnvContext>(player.config.get())
+      ->SetZeruvidValue4({.startPlayGearIndex = QUALITY_HD});
+  player.controller = CreateBitrateController(1, &player, player.config.get());
+  player.extractor->SetBitrateController(player.controller.get());
+  ASSERT_TRUE(player.Open());
+  EXPECT_EQ(GearsAsked().front(), 'h');
+}
+
 TEST_F(Extractor, ShiftsUpAndDownAndFetchesEachNumberOnce) {
-  std::string master = "#EXTM3U\n";
-  for (const auto& [name, bandwidth] :
-       {std::pair<std::string, int>{"mp4hd", 2000}, {"mp4sd", 1000}}) {
-    master += "#EXT-X-STREAM-INF:BANDWIDTH=" + std::to_string(bandwidth) + ",STREAMTYPE=\"" + name +
-              "\"\n" + name + "/l.m3u8\n";
-    serve("/" + name + "/l.m3u8", {.body = List("012|012|012") + kEnd});  // both read alike
-  }
   // Fast change: the speed alone decides, while there is some buffer.
-  Player player(serve("/l.m3u8", {.body = master}), 0);
+  Player player(TwoGears("012|012|012"), 0);
   auto* const env = Query<IConfigEnvContext>(player.config.get());
   env->SetZeruvidValue7({.usingNetCacheBufferState = 0});
   env->SetZeruvidValue9({.gearContinue = 0, .fastChangeGear = 1});
@@ -160,11 +186,7 @@ TEST_F(Extractor, ShiftsUpAndDownAndFetchesEachNumberOnce) {
   }
   ASSERT_TRUE(player.Open());
   Shows(player.Read(), 0, 9);
-  std::string gears;
-  for (const auto& request : mServer.requests()) {
-    if (request.target.find(".ts") != std::string::npos) gears += request.target[4];
-  }
-  EXPECT_EQ(gears, "shsssssss");
+  EXPECT_EQ(GearsAsked(), "shsssssss");
 }
 
 TEST_F(Extractor, AsksAgainForASegmentThatWasCutShort) {
@@ -173,22 +195,23 @@ TEST_F(Extractor, AsksAgainForASegmentThatWasCutShort) {
     serveInTurn("/sc.ts", {{.file = file, .cutAfter = 3000}, {.file = file}});
     Player player(Film(plan));
     ASSERT_TRUE(player.Open());
-    EXPECT_GE(std::ssize(player.Read()), std::ranges::count_if(plan, isalnum) * 25) << plan;
+    Shows(player.Read(), 0, std::ranges::count_if(plan, isalnum));
     EXPECT_EQ(player.result, kExtractorEndOfStream) << plan;
   }
 }
 
 TEST_F(Extractor, GivesUpASegmentThatCrawlsAndAsksForItAgain) {
   enum Way { kTimeOut, kCancel };
-  const auto file = mFolder / "s0.ts";
   for (const Way way : {kTimeOut, kCancel}) {
     for (const std::string plan : {"012|01c", "012|012|0c|0", "012|01|c12"}) {
       SCOPED_TRACE(plan + (way == kCancel ? " cancelled" : " timed out"));
       // A period's first segment is given no time-out.
       if (way == kTimeOut && plan.find("|c") != plan.npos) continue;
+      const size_t place = plan.find('c') - (plan.rfind('|', plan.find('c')) + 1);
+      const auto file = mFolder / ("s" + std::to_string(place) + ".ts");
       std::atomic<int> asked = 0;
       mServer.serve("/sc.ts", [&](const support::HttpRequest&) {
-        return support::HttpReply{.file = file, .bytesPerSecond = asked++ == 0 ? 400u : 0u};
+        return support::HttpReply{.file = file, .bytesPerSecond = asked++ == 0 ? 8000u : 0u};
       });
       serve("/sd.m3u8", {.body = List(plan) + kEnd});
       serve("/hd.m3u8", {.body = List(plan) + "#hd\n" + kEnd});
@@ -215,7 +238,7 @@ TEST_F(Extractor, GivesUpASegmentThatCrawlsAndAsksForItAgain) {
         ASSERT_TRUE(support::waitUntil([&] { return asked > 0; }));
         player.extractor->NotifyCurrentBuffer(1);
       }
-      EXPECT_GE(std::ssize(player.Read()), std::ranges::count_if(plan, isalnum) * 25);
+      Shows(player.Read(), 0, std::ranges::count_if(plan, isalnum));
       EXPECT_EQ(player.result, kExtractorEndOfStream);
       EXPECT_GE(asked, 2);
     }

@@ -65,7 +65,8 @@ void HlsExtractor::MeasurePlaylist() {
 }
 
 void HlsExtractor::BeginDownloads() {
-  if (mbFirstSegment) return postFetchNextSeg(true);
+  // No speed is known yet by which to leave the start gear.
+  if (mbFirstSegment) return postFetchNextSeg(false);
   if (!mPeriodSource) return;
   mbStartsWithoutKeyFrame = false;
   mSeqNumber = std::exchange(mEarly.handedOver, -1);

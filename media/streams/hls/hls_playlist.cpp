@@ -64,11 +64,6 @@ int32_t QualityOf(std::string_view url) {
   return quality;
 }
 
-bool HasScheme(std::string_view url) {
-  const size_t end = url.find_first_of(":/?#");
-  return end != url.npos && end > 0 && url[end] == ':';
-}
-
 class Parser {
  public:
   Parser(std::string base, ParsedPlaylist& parsed)
@@ -93,10 +88,13 @@ class Parser {
       if (line.starts_with(tag)) (this->*handle)(line);
     }
   }
+  bool IsTooLarge() const { return mAddressBytes > kLargestAddresses; }
 
  private:
-  std::string Resolve(std::string_view reference) const {
-    return ResolveUrl(mBase, reference).substr(0, kLongestUrl);
+  std::string Resolve(std::string_view reference) {
+    std::string url = resolveUrl(mBase, reference).substr(0, kLongestUrl);
+    mAddressBytes += url.size();
+    return url;
   }
 
   // Without an IV of its own, a key takes the segment's number.
@@ -175,6 +173,7 @@ class Parser {
     if (segment.size >= 0) mNext.offset = std::min(segment.offset + segment.size, kLargestNumber);
     segment.url = Resolve(line);
     if (mKey.method != Key::kNone) segment.key = CurrentKey();
+    mAddressBytes += segment.key.url.size();
     segment.initSection = mInitSection;
     segment.slice_id = Saturated(mSliceId++);
     mMedia.segments.push_back(std::move(segment));
@@ -192,6 +191,7 @@ class Parser {
   bool mKeyHasIv = false;
   std::shared_ptr<Segment> mInitSection;
   int64_t mSliceId = 0;
+  size_t mAddressBytes = 0;
 };
 }  // namespace
 
@@ -204,30 +204,6 @@ std::string ActualUrl(const std::string& url) {
   if (std::string actual = ds_getActualUrl(url); !actual.empty()) return actual;
   av_log(nullptr, AV_LOG_ERROR, "cannot find acturl url, src is: %s", LogText(url).c_str());
   return url;
-}
-
-std::string ResolveUrl(std::string_view base, std::string_view reference) {
-  if (HasScheme(reference)) return std::string(reference);
-  const size_t scheme = HasScheme(base) ? base.find("://") : base.npos;
-  if (scheme == base.npos) {
-    const std::string_view folder = base.substr(0, base.rfind('/') + 1);
-    return std::string(reference.starts_with('/') ? "" : folder).append(reference);
-  }
-  if (reference.starts_with("//")) return std::string(base.substr(0, scheme + 1)).append(reference);
-  base = withoutQuery(base);
-  if (reference.starts_with('?')) return std::string(base).append(reference);
-
-  const std::string_view server = base.substr(0, base.find('/', scheme + 3));
-  const auto parentOf = [&](std::string_view path) {
-    return path.substr(0, std::max(path.rfind('/'), server.size()));
-  };
-  if (reference.starts_with('/')) return std::string(server).append(reference);
-  std::string_view folder = parentOf(base);
-  while (reference.starts_with("./") || reference.starts_with("../")) {
-    if (reference.starts_with("../")) folder = parentOf(folder);
-    reference.remove_prefix(reference.find('/') + 1);
-  }
-  return std::string(folder).append("/").append(reference);
 }
 
 int parse_playlist(std::string_view text, std::string baseUrl, ParsedPlaylist* parsed) {
@@ -243,6 +219,7 @@ int parse_playlist(std::string_view text, std::string baseUrl, ParsedPlaylist* p
     end = text.find_first_of("\r\n");
     if (const std::string_view line = Trimmed(text.substr(0, end)); !line.empty())
       parser.Read(line);
+    if (parser.IsTooLarge()) return AVERROR_INVALIDDATA;
   }
   return 0;
 }
@@ -251,7 +228,8 @@ int64_t default_reload_interval(const MediaPlaylist& playlist, int64_t totalDura
                                 int64_t reloadPeriod) {
   int64_t step = playlist.segments.empty() ? 0 : playlist.segments.back().duration;
   if (step == 0) step = playlist.targetDuration;
-  if (step == 0 || reloadPeriod <= 0) return step;
+  step = std::max(step, kShortestReloadInterval);  // the list may tell no time at all
+  if (reloadPeriod <= 0) return step;
   return std::max(reloadPeriod % step + totalDuration - reloadPeriod, step);
 }
 

@@ -79,9 +79,8 @@ struct ParsedPlaylist {
 int parse_playlist(std::string_view text, std::string baseUrl, ParsedPlaylist* parsed);
 // The URL behind a "DS://" one; any other, and one that is unknown, as it is.
 std::string ActualUrl(const std::string& url);
-// As a browser follows a link; the base may be a path too.
-std::string ResolveUrl(std::string_view base, std::string_view reference);
 
+constexpr int64_t kShortestReloadInterval = 500000;
 // How long a live playlist is good for. `reloadPeriod` may be 0.
 int64_t default_reload_interval(const MediaPlaylist& playlist, int64_t totalDuration,
                                 int64_t reloadPeriod);

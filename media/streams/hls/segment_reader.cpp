@@ -77,7 +77,8 @@ int SegmentReader::AwaitSegment(int64_t* reloads) {
         av_log(&mContext.outer, AV_LOG_WARNING, "Failed to reload playlist %d\n", list.index);
         return error;
       }
-      interval = list.targetDuration / 2;  // for the case that nothing new has come
+      // For the case that nothing new has come.
+      interval = std::max(list.targetDuration / 2, kShortestReloadInterval);
     }
     if (list.curSeqNo < list.startSeqNo) {
       av_log(&mContext.outer, AV_LOG_WARNING,

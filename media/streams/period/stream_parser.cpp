@@ -276,7 +276,8 @@ int32_t CFFmpegStreamParser::ReadPacket(AVPacket* packet) {
     const int32_t index = packet->stream_index;
     if (mpFormat->streams[index]->codecpar->codec_id == AV_CODEC_ID_H264 && HoldsOnlySei(*packet))
       ZudLogPrint(LOG_DEBUG, kTag, "video packet with sei only, just skip");
-    else if (index < kSelectableTracks && (mSelected >> index & 1))
+    else if (index < kSelectableTracks && (mSelected >> index & 1) &&
+             mRepeated.Passes(*packet, *mpFormat->streams[index]))
       return 0;
   }
   ZudLogPrint(LOG_INFO, kTag, "interrupt read");
@@ -343,6 +344,7 @@ void CFFmpegStreamParser::HandleSeekPlay() {
   if (!mbPrepared) return;
   if (target >= 0) {
     ZudLogPrint(LOG_INFO, kTag, "seek in period source, %ld ms", target);
+    mRepeated.Reset();
     const int64_t result = mpPeriod->SeekTo(target);
     AVIOContext& bytes = *mpFormat->pb;
     bytes.buf_ptr = bytes.buf_end = bytes.buffer;

@@ -9,6 +9,7 @@
 #include "media/streams/input/media_input.h"
 #include "media/streams/interfaces/extractor.h"
 #include "media/streams/period/period_source.h"
+#include "media/streams/period/repeated_packets.h"
 
 class CFFmpegStreamParser;
 
@@ -57,6 +58,8 @@ class CFFmpegStreamParser final : public CActiveObject, private IInterruptQuery 
   void Halt();
   // Drops what was read and goes on with the period's seek URL.
   int32_t Seek(int64_t timeMs);
+  // The segment handed over last, of this length, is handed over again.
+  void ExpectRepeat(int64_t lengthUs) { mRepeated.Expect(lengthUs); }
   bool IsPrepared() const { return mbPrepared; }
   // Its preparation has.
   bool HasFailed();
@@ -146,6 +149,7 @@ class CFFmpegStreamParser final : public CActiveObject, private IInterruptQuery 
   std::atomic<int32_t> mReadingIndex{0};
   std::atomic<int32_t> mGearIndex{-1};
   std::atomic<bool> mbSegmentBegins{true};
+  RepeatedPackets mRepeated;
 
   // The own thread's.
   StreamParserMode mMode;

@@ -186,15 +186,33 @@ TEST_F(Hls, GivesWayToAStopWhileTheServerIsSilent) {
   EXPECT_EQ(TestInput(url, 0, &stop).result, AVERROR_EXIT);
 }
 
-TEST(HlsPlaylist, ResolvesLinksAndNumbersSlices) {
-  using namespace streams::hls;
-  const char* const cases[][3] = {{"http://h/a/b/l?x=/y", "../s", "http://h/a/s"},
-                                  {"http://h/a/l", "../../s", "http://h/s"},
-                                  {"https://h/a/l", "//g/s", "https://g/s"},
-                                  {"http://h", "s?t=a:b", "http://h/s?t=a:b"},
-                                  {"/a/l", "s", "/a/s"}};
-  for (const auto& c : cases) EXPECT_EQ(ResolveUrl(c[0], c[1]), c[2]);
+TEST_F(Hls, AsksForALiveListWithoutDurationsNowAndThen) {
+  make("-c copy -t 1 s.ts");
+  std::atomic<bool> stop{false};
+  std::atomic<int> asked = 0;
+  mServer.serve("/l.m3u8", [&](const support::HttpRequest&) {
+    ++asked;
+    return support::HttpReply{.body = "#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:0\n#EXTINF:\ns.ts\n"};
+  });
+  const std::jthread viewer([&] { TestInput(mServer.url("/l.m3u8"), 0, &stop).Read(); });
+  EXPECT_TRUE(support::waitUntil([&] { return asked > 0; }));
+  const int64_t began = SteadyMs();
+  EXPECT_TRUE(support::waitUntil([&] { return asked > 3; }));
+  EXPECT_GT(SteadyMs() - began, 1400);
+  stop = true;
+}
 
+TEST(HlsPlaylist, RefusesAddressesThatAddUpToGigabytes) {
+  using namespace streams::hls;
+  const std::string base = "http://h/" + std::string(4000, 'b') + "/l";
+  std::string text = "#EXTM3U\n#EXT-X-KEY:METHOD=AES-128,URI=\"" + std::string(4000, 'k') + "\"\n";
+  while (text.size() < 300000) text += "#EXTINF:1\na\n";
+  ParsedPlaylist parsed;
+  EXPECT_EQ(parse_playlist(text, base, &parsed), AVERROR_INVALIDDATA);
+}
+
+TEST(HlsPlaylist, NumbersSlices) {
+  using namespace streams::hls;
   ParsedPlaylist parsed;
   ASSERT_EQ(parse_playlist("#EXTM3U\r\n#EXT-X-MEDIA-SEQUENCE:100\r\n#EXTINF:10,\r\na",
                            "http://h/l?a&currentQuality=hd3", &parsed),

@@ -121,12 +121,6 @@ FilmTime FilmPosition(CorvaPlayer& player) {
   return FilmTime(std::max<int64_t>(msec, 0));
 }
 
-FilmTime FilmDuration(CorvaPlayer& player) {
-  int64_t msec = 0;
-  player.getDuration(&msec);
-  return FilmTime(msec);
-}
-
 FilmFacts ReadFilmFacts(const Film& film) {
   AVFormatContext* opened = nullptr;
   int32_t phase = 0;

@@ -33,7 +33,6 @@ void SetFilmSpeed(CorvaPlayer& player, double speed);   // from 0.5 to 2
 void SetFilmVolume(CorvaPlayer& player, float volume);  // from 0 to 1
 void ShowFilmSubtitles(CorvaPlayer& player, bool shown);
 FilmTime FilmPosition(CorvaPlayer& player);
-FilmTime FilmDuration(CorvaPlayer& player);
 
 // What no listener is told. Finding it out opens the film once more, and waits. Only once a
 // player was created.

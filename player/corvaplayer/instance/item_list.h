@@ -57,4 +57,7 @@ std::vector<std::string> ReadItems(const ItemList& items, Parcel& from, AMessage
 
 void WriteCountedText(const std::string& text, Parcel& to);
 
+// What an instance's GetParameter writes for this key.
+ItemList AnswerItems(int32_t key);
+
 }  // namespace corvaplayer

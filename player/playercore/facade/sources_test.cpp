@@ -2,6 +2,9 @@
 
 #include <QElapsedTimer>
 
+#include <algorithm>
+#include <filesystem>
+
 #include "common/osal/whole_file.h"
 #include "player/playercore/facade/playing_fixture.h"
 #include "player/playercore/native/playlist_text.h"
@@ -99,9 +102,18 @@ TEST_F(NativeScheme, APreloadedFilmIsNotAskedForAgain) {
   MediaOptions options = filmOf("lime", 2);
   options.more += " -movflags faststart";
   const MXCoreURLItems film = serve(options);
+  const auto storedFilms = [] {
+    const std::string cache = MXCorePlayer::getMirvoFileCacheSystemPath().toStdString();
+    std::error_code error;
+    return std::ranges::count_if(
+        std::filesystem::recursive_directory_iterator(cache + "/using", error),
+        [](const auto& file) { return file.path().filename() == "0"; });
+  };
+  const auto before = storedFilms();
   ASSERT_GE(MXCorePlayer::preloadUrl(MXCoreSoftwarePlayerBuildPlayList({.videoURLs = film}, false)),
             0);
-  ASSERT_TRUE(runUntil([&] { return !server.requests().empty(); }));
+  // A player doesn't share a transfer that is still under way.
+  ASSERT_TRUE(runUntil([&] { return storedFilms() > before; }));
   play(itemOf(film), kSchemeSoftwareDecoding);
   ASSERT_TRUE(await("stop 100")) << story();
   EXPECT_EQ(server.requests().size(), 1);

@@ -55,6 +55,10 @@ void HlsExtractor::onSegmentFinished(const AMessage& items) {
   if (timedOut) {
     ZudLogPrint(LOG_INFO, kHlsTag, "CMD_UPATE_DOWNLOAD_SEQ, download timeout [%d,%d]",
                 mSeqNumber.load(), number);
+    const sp<CFFmpegStreamParser> parser = DownloadParser();
+    const std::optional<Segment> segment =
+        mPlaylist ? SegmentNumbered(*mPlaylist, mSeqNumber) : std::nullopt;
+    if (parser && segment) parser->ExpectRepeat(segment->durationUs);
     --mSeqNumber;
   }
   if (mbPlaylistReady) onDownloadNext(true);

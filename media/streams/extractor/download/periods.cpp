@@ -203,6 +203,12 @@ sp<CFFmpegStreamParser> HlsExtractor::GetStreamParser(int32_t id) const {
   return found == mQueuedParsers.end() ? nullptr : found->second;
 }
 
+// Of the period that receives the segments.
+sp<CFFmpegStreamParser> HlsExtractor::DownloadParser() const {
+  if (!mDownloadPeriodSource || mDownloadPeriodSource == mPeriodSource) return mpStreamParser;
+  return GetStreamParser(mDownloadPeriodSource->GetId());
+}
+
 void HlsExtractor::ReplaceParser(sp<CFFmpegStreamParser> parser) {
   std::unique_lock lock(mParserLock);
   mpStreamParser.swap(parser);

@@ -3,10 +3,11 @@
 #include <algorithm>
 #include <string_view>
 
-#include "media/player_types/parameter_keys.h"
 #include "media/player_types/parcel.h"
 #include "media/player_types/player_codes.h"
 #include "media/player_types/player_log.h"
+#include "media/streams/datasource/info_relay.h"
+#include "player/corvaplayer/instance/item_list.h"
 #include "player/corvaplayer/instance/report_codes.h"
 
 using namespace corvaplayer;
@@ -44,34 +45,14 @@ const Layout kByDataSourceReport[] = {
     {{MEDIA_INFO_EXTEND_ABR_STREAM_TYPE}, "i"},
 };
 
+// Beside those that data sources send.
 const Layout kByInfoCode[] = {
-    {{1002}, "i 3s"},
-    {{1003}, "2i"},
-    {{1004, 1011, 1013, 1014, 1015, 1018, 1032, 1033, 15406}, "s"},
-    {{1005}, "2i s"},
-    {{1007, 1008, 1009, 1010, 1012, 1034, 1035, 13000, 14000, 15001, 15400, 15401, 15403, 15404,
-      15411, 15501, 15502, 30000},
+    {{1011, 1013, 1014, 1015, 1033, 15406}, "s"},
+    {{1008, 1010, 1012, 1034, 13000, 14000, 15001, 15400, 15401, 15403, 15404, 15411, 15501, 15502,
+      30000},
      "i"},
     {{kInfoSubtitleStatistics}, "i s"},
-    {{1031}, "2s 2l"},
     {{MEDIA_INFO_TASK_CHANGE}, "5i l"},
-};
-
-const Layout kByKey[] = {
-    {{1200, 1502, 1503, DKeyDecoderType, DKeySourceCodecType, 1620, KEY_PARAMETER_ACCURATE_SEEK,
-      KEY_PARAMETER_AVG_SPEED_BEFORE_BUFFERING, KEY_PARAMETER_AVG_BITRATE_BEFORE_BUFFERING,
-      KEY_PARAMETER_IS_SUPPORT_CHANGE_DATASOURCE},
-     "i"},
-    {{DKeyCurrentBitRate, DKeyVideoBitrate, DKeyVideoKeyFrameSize}, "l"},
-    {{KEY_PARAMETER_NETSOURCE_URL, KEY_PARAMETER_NETSOURCE_URL_RESPHEADER}, "i s"},
-    {{DKeyDisplayAspectRatio}, "2i"},
-    {{DKeyVideoFrameRate}, "d"},
-    {{1610}, "38i"},
-    {{1707}, "2l 5i"},
-    {{1709}, "2l"},
-    {{2019}, "23i 5f"},
-    {{DKeyGetAudioVolume}, "f"},
-    {{3604}, "6i l 2i 2l 5i 3f 18i"},
 };
 
 PlayerLog Log() { return PlayerLog::OfThread(kInterfaceTag); }
@@ -98,6 +79,29 @@ void Append(std::string_view layout, Parcel& parcel, Param& param) {
       if (letter == 'd') param.addDouble(parcel.readDouble());
       if (letter == 's') param.addString(parcel.readCString());
     }
+  }
+}
+
+std::string LayoutOfInfo(int32_t code) {
+  if (IsOpenFailure(code)) return "4i";
+  const std::string items(Find(kByInfoCode, code));
+  return items.empty() ? DataSourceInfoLayout(code) : items;
+}
+
+std::string_view LayoutOf(Item::Type type) {
+  switch (type) {
+    case Item::kInt32:
+      return "i";
+    case Item::kInt64:
+      return "l";
+    case Item::kFloat:
+      return "f";
+    case Item::kDouble:
+      return "d";
+    case Item::kCountedText:
+      return "is";
+    default:
+      return "s";
   }
 }
 
@@ -144,7 +148,7 @@ Param ParcelToParamNotify(int32_t msg, int32_t what, int32_t extra, Parcel& parc
   if (msg != MEDIA_EVENT_INFO_EXTEND) return {};
   if (what == TYPE_MSG_ZPLAYER_UP) {
     LogInfoCode(extra);
-    return Read(IsOpenFailure(extra) ? "4i" : Find(kByInfoCode, extra), parcel);
+    return Read(LayoutOfInfo(extra), parcel);
   }
   if (what == kReportDataSource) {
     Param param = Read(Find(kByDataSourceReport, extra), parcel);
@@ -155,7 +159,11 @@ Param ParcelToParamNotify(int32_t msg, int32_t what, int32_t extra, Parcel& parc
   return Read(Find(kByWhat, what), parcel);
 }
 
-Param ParcelToParamReply(int32_t key, Parcel& parcel) { return Read(Find(kByKey, key), parcel); }
+Param ParcelToParamReply(int32_t key, Parcel& parcel) {
+  std::string layout;
+  for (const Item& item : AnswerItems(key)) layout += LayoutOf(item.type);
+  return Read(layout, parcel);
+}
 
 Param ParcelToParamTracks(Parcel& parcel) {
   Param param = Read("i", parcel);

@@ -12,12 +12,11 @@
 using namespace corvaplayer;
 
 namespace {
-constexpr int32_t kKeyAlwaysTwo = 1200;
 constexpr int32_t kKeyAdaptationCounters = 1610;
 
 struct Question {
   int32_t key;
-  ItemList request;  // the engine matches a question by name and type
+  ItemList request;  // the engine matches a question by name and type; empty: it isn't asked
   ItemList answer;
   const char* answerText = nullptr;
   const char* failureText = nullptr;
@@ -43,6 +42,7 @@ Question Aspect(int32_t key, ItemList answer) {
 
 const Question* QuestionOf(int32_t key) {
   static const Question kQuestions[] = {
+      {1200, {}, {I32("always two", 2)}},
       Plain(DKeyCurrentBitRate, I64("current bit rate"), nullptr,
             "DKeyCurrentBitRate return error, bitrate may be wrong"),
       {KEY_PARAMETER_NETSOURCE_URL,
@@ -220,16 +220,20 @@ void WriteCounters(const ItemList& counters, const AMessage& answer, Parcel& rep
 }
 }  // namespace
 
+ItemList corvaplayer::AnswerItems(int32_t key) {
+  const Question* question = QuestionOf(key);
+  return question ? question->answer : ItemList();
+}
+
 int32_t CorvaPlayerInterface::GetParameter(int32_t key, Parcel* reply) {
   const std::scoped_lock lock(mLock);
   log().verbose("GetParameter, key = %d", key);
   if (!reply || !engine()) return PLAYER_INVALID_OPERATION;
-  if (key == kKeyAlwaysTwo) return reply->writeInt32(2);
   const Question* question = QuestionOf(key);
   if (!question) return PLAYER_INVALID_OPERATION;
 
   AMessage answer = RequestOf(*question);
-  if (!ask(answer)) {
+  if (!question->request.empty() && !ask(answer)) {
     if (question->isList) return PLAYER_INVALID_OPERATION;
     if (question->failureText) log().verbose("%s", question->failureText);
   }
