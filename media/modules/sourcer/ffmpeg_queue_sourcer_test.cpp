@@ -166,7 +166,7 @@ TEST(FFmpegSourcer, SeeksToAKeyFrameAndAccuratelyDropsTheSoundBeforeTheTarget) {
 }
 
 TEST(FFmpegSourcer, ATransportStreamResumesAndSeeksWithPictureAndSoundTogether) {
-  for (const int offset : {0, 1000}) {
+  for (const int offset : {0, 1000, 95423}) {  // the last wraps after 19 seconds
     SCOPED_TRACE(offset);
     const std::string film =
         mediaFile({.seconds = 50,
