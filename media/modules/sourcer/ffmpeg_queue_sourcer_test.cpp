@@ -268,15 +268,33 @@ TEST(FFmpegSourcer, EndsAFileThatIsCutOff) {
 
 TEST(FFmpegSourcer, EndsWithAnErrorWhenTheServerGoesAndAgainAfterASeek) {
   support::HttpServer server;
-  server.serve("/film.flv",
-               support::HttpReply{.file = Film("flv"),
-                                  .cutAfter = std::filesystem::file_size(Film("flv")) * 3 / 4});
+  server.serve("/film.mp4", [&](const support::HttpRequest&) {
+    if (server.requests().size() > 1) return support::HttpReply{.status = 404};
+    return support::HttpReply{.file = Film(),
+                              .cutAfter = std::filesystem::file_size(Film()) * 3 / 4};
+  });
   SourcerRig rig;
-  ASSERT_TRUE(rig.Open(server.url("/film.flv")));
+  ASSERT_TRUE(rig.Open(server.url("/film.mp4")));
   rig.Run();
   EXPECT_EQ(rig.TakeAll()[0].back().parameter, AVERROR(EIO));
   rig.Seek(1000);
   EXPECT_EQ(rig.TakeAll()[0].back().parameter, AVERROR(EIO));
+}
+
+TEST(FFmpegSourcer, ReadsOnWhenTheServerHasDroppedTheConnection) {
+  support::HttpServer server;
+  const size_t size = std::filesystem::file_size(Film());
+  server.serve("/film.mp4", [&](const support::HttpRequest&) {
+    support::HttpReply reply{.file = Film()};
+    if (server.requests().size() < 2) reply.cutAfter = size / 2;
+    return reply;
+  });
+  SourcerRig rig;
+  ASSERT_TRUE(rig.Open(server.url("/film.mp4")));
+  rig.Run();
+  const auto taken = rig.TakeAll();
+  EXPECT_EQ(taken[0].size(), 301u);
+  EXPECT_EQ(taken[0].back().parameter, AVERROR_EOF);
 }
 
 TEST(FFmpegSourcer, SeeksAndStopsByForceWhileTheServerStalls) {
