@@ -246,6 +246,8 @@ void CModuleFFMpegQueueSourcer::UpdateAVPtsUnit() {
     SetTrackTimeBase(base.num, base.den, track.mediaType, track.identity);
   }
   Query<IConfigHAL>(mpConfig)->SetStreamStartTime(mFacts.startTime);
+  mpConfig->SetInt32("source steady time stamps",
+                     (mpAVFormat->iformat->flags & AVFMT_TS_DISCONT) == 0);
 }
 
 void CModuleFFMpegQueueSourcer::OnRun() {

@@ -90,7 +90,8 @@ TimeRateControl::Wait TimeRateControl::WaitFor(int64_t clockTime, int64_t frameT
   const Microseconds gap = TimeOf(RealTicksBetween(mLastFrameTime.value_or(frameTime), frameTime));
   if (forced) {
     if (!mLastFrameTime) return {};
-    const bool jumped = gap <= 0us || gap > std::max<Microseconds>(kLongestForced, 2 * mInterval);
+    const Microseconds longest = mbSteadyStamps ? kLongestStill : kLongestForced;
+    const bool jumped = gap <= 0us || gap > std::max(longest, 2 * mInterval);
     const Microseconds step = jumped ? mInterval : gap;
     return {mLastTime + step - mTimer.now(), step >= kShortWait};
   }

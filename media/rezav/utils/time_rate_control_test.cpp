@@ -71,6 +71,17 @@ TEST_F(RateControl, HoldsSparseFramesBackUntilTheirTimeButNotThoseOfAJump) {
   }
 }
 
+TEST_F(RateControl, HoldsALongStillOfASilentFilmAlsoThroughAPause) {
+  control.SetSteadyStamps(true);
+  Step(0, true);
+  const auto start = now;
+  now += 10s;
+  control.Postpone(10s);
+  while (control.HoldBack(0, 1000000 + 60 * kTicksPerSecond, true)) continue;
+  control.GetReport(0, 1000000 + 60 * kTicksPerSecond, true);
+  EXPECT_EQ((now - start) / 1ms, 70000);
+}
+
 TEST_F(RateControl, ThinsFramesOutWhileBehindAndRelaxesWhileAhead) {
   EXPECT_EQ(RatioAfter(21, 30000), 0);
   EXPECT_EQ(RatioAfter(1, 30000), 4);
