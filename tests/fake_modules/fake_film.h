@@ -31,6 +31,7 @@ struct FakeSettings {
   MediaType brokenDecoder = MEDIA_NONE;
   MediaType brokenConsumer = MEDIA_NONE;
   MediaType starved = MEDIA_NONE;  // the stream exists, but nothing of it ever comes
+  bool knowsStarved = false;       // and the sourcer says so
 };
 
 struct PresentedUnit {

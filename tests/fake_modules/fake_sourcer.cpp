@@ -54,6 +54,9 @@ class FakeSourcer : public FakeModule<CActiveSourcer>, public ILoadingControl, p
     void* answer = Answer<ILoadingControl, INetAdaptor>(this, id);
     return answer ? answer : FakeModule::QueryInterface(id);
   }
+  bool HasNothingNear(MediaType type, int64_t) override {
+    return mFilm.settings.knowsStarved && type == mFilm.settings.starved;
+  }
   int32_t OnUnderflow() override {
     ++mFilm.underflowsHeard;
     return ME_OK;

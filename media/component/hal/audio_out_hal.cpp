@@ -23,6 +23,10 @@ constexpr int32_t kHighestRefusedRate = 10000;
 constexpr auto kWaitForRoom = 15ms;
 constexpr auto kStarvationStep = 5ms;
 constexpr int kStarvationSteps = 5;
+// Sound may come as frames of a second, which would put off a change of speed or of volume.
+constexpr int32_t kLongestChunkMs = 50;
+constexpr int32_t kWaitingMs = 100;
+constexpr size_t kSilenceBytes = 2048;  // at a time: late sound is to be heard soon
 // Somewhat beyond the speeds of a film, since time stamps are rounded.
 constexpr double kSlowest = 0.4;
 constexpr double kFastest = 2.5;
@@ -30,6 +34,10 @@ constexpr double kFastest = 2.5;
 // How much of the film these frames are at that speed.
 int64_t TicksOf(int64_t frames, double speed, int32_t rate) {
   return std::llround(frames * speed * kTicksPerSecond / rate);
+}
+
+int64_t BytesOf(int32_t milliseconds, int32_t rate) {
+  return int64_t{rate} * milliseconds / 1000 * int64_t{kStereoFrameBytes};
 }
 
 int FrameBytes(const AVFrame& frame) {
@@ -145,16 +153,37 @@ int32_t CiOSAudioQueueOutHAL::OutputBuffer(CGBuffer& buffer) {
     return ME_FAILED;
   }
   // The longest: the first one is often cut short, and the film would end before its sound.
-  mMsPerFrame =
-      std::max<int32_t>(mMsPerFrame, int64_t{frame->nb_samples} * 1000 / frame->sample_rate);
+  const int64_t frameMs = int64_t{frame->nb_samples} * 1000 / frame->sample_rate;
+  mMsPerChunk = std::max<int32_t>(mMsPerChunk, std::min<int64_t>(frameMs, kLongestChunkMs));
   ZudLogPrint(LOG_VERBOSE, kTag, "CIosAudioQueueOutHAL:write audio data");
   const auto chunk = MakeChunk(*frame);
   if (!chunk) return ME_FAILED;
   if (chunk->empty()) return ME_OK;
   mLatestChunks.push_front({buffer.pts, std::ssize(*chunk) / int64_t{kStereoFrameBytes}});
-  if (mLatestChunks.size() > 2 * kSlots) mLatestChunks.pop_back();
-  return mUsedSlots < kSlots ? EnqueueDirectly(*chunk, frame->nb_samples)
-                             : LeaveForCallback(*chunk, frame->nb_samples);
+  if (mLatestChunks.size() > kSlots + kNodes) mLatestChunks.pop_back();
+  return PlayInPieces(*chunk, frame->nb_samples);
+}
+
+bool CiOSAudioQueueOutHAL::HasRoom() const {
+  return mUsedSlots < kSlots ||
+         (mWaitingBytes < BytesOf(kWaitingMs, mQueueRate) && mFreeNodes.size() >= kMostPieces);
+}
+
+int32_t CiOSAudioQueueOutHAL::PlayInPieces(std::span<const uint8_t> chunk, int32_t samples) {
+  const int64_t frames = std::ssize(chunk) / int64_t{kStereoFrameBytes};
+  const int64_t longest = int64_t{mQueueRate} * kLongestChunkMs / 1000;
+  const int64_t pieces = std::clamp<int64_t>((frames + longest - 1) / longest, 1, kMostPieces);
+  int32_t result = ME_OK;
+  for (int64_t piece = 0; piece < pieces && result == ME_OK; ++piece) {
+    const auto part = [=](int64_t total) {
+      return total * (piece + 1) / pieces - total * piece / pieces;
+    };
+    const auto bytes = chunk.subspan(frames * piece / pieces * kStereoFrameBytes,
+                                     part(frames) * kStereoFrameBytes);
+    result = mUsedSlots < kSlots ? EnqueueDirectly(bytes, part(samples))
+                                 : LeaveForCallback(bytes, part(samples));
+  }
+  return result;
 }
 
 void CiOSAudioQueueOutHAL::ProcessOnce(CGBuffer& buffer) {
@@ -176,7 +205,7 @@ bool CiOSAudioQueueOutHAL::Prepare(const AVFrame& frame) {
       !ChangeQueueRate(format.sampleRate))
     return false;
 
-  mMsPerFrame = 0;
+  mMsPerChunk = 0;
   if (format.channels != kStereoChannels || format.sampleFormat != AV_SAMPLE_FMT_S16 ||
       format.sampleRate != mQueueRate) {
     mpConverter = StereoConverter::Create(layout, frame.format, format.sampleRate, mQueueRate);
@@ -239,6 +268,7 @@ void CiOSAudioQueueOutHAL::RefillBuffer(AudioQueue* queue, AudioQueueBuffer* buf
   if (!mbOpened) return;
   UNode* node = AwaitChunk();
   if (!node) {
+    buffer->byteSize = std::min(buffer->byteSize, kSilenceBytes);
     std::fill_n(buffer->data.begin(), buffer->byteSize, 0);
     AudioQueueEnqueueBuffer(queue, buffer);
     return;
@@ -300,7 +330,7 @@ int32_t CiOSAudioQueueOutHAL::Flush() {
 
 int64_t CiOSAudioQueueOutHAL::GetLatency() {
   const std::scoped_lock lock(mLock);
-  return int64_t{mMsPerFrame} * (mChunks.size() + kSlots);
+  return int64_t{mMsPerChunk} * (mChunks.size() + kSlots);
 }
 
 std::optional<int64_t> CiOSAudioQueueOutHAL::GetHeardTime(double speed, int64_t next) {

@@ -11,9 +11,9 @@
 
 Owned<IAudioOutputHAL> AudioOutHalOSAL_Create(ZudGeneralConfig* creator);
 
-// Plays decoded sound through an audio queue. The first five chunks go straight into its buffers;
-// up to five more wait here, and refill the buffers as they come back. While none waits, silence is
-// played. It is silent, too, until it is given a volume.
+// Plays decoded sound through an audio queue, in chunks of 50 ms at most. The first five go
+// straight into its buffers; a tenth of a second more waits here, and refills the buffers as they
+// come back. While none waits, silence is played. It is silent, too, until it is given a volume.
 class CiOSAudioQueueOutHAL : public CHAL, public IAudioOutputHAL {
  public:
   using CHAL::CHAL;
@@ -43,6 +43,8 @@ class CiOSAudioQueueOutHAL : public CHAL, public IAudioOutputHAL {
 
  private:
   static constexpr int32_t kSlots = 5;
+  static constexpr int32_t kMostPieces = 100;  // of one frame
+  static constexpr int32_t kNodes = 2 * kMostPieces;
 
   // What the converter was prepared for.
   struct Format {
@@ -67,9 +69,10 @@ class CiOSAudioQueueOutHAL : public CHAL, public IAudioOutputHAL {
   bool CreateQueue();
   AudioQueuePtr ReplaceQueue(AudioQueuePtr queue);
   bool ChangeQueueRate(int32_t sampleRate);
-  bool HasRoom() const { return mUsedSlots < kSlots || mFreeNodes.size() > 0; }
+  bool HasRoom() const;
   bool Prepare(const AVFrame& frame);
   std::optional<std::span<const uint8_t>> MakeChunk(const AVFrame& frame);
+  int32_t PlayInPieces(std::span<const uint8_t> chunk, int32_t samples);
   int32_t EnqueueDirectly(std::span<const uint8_t> chunk, int32_t samples);
   int32_t LeaveForCallback(std::span<const uint8_t> chunk, int32_t samples);
 
@@ -77,7 +80,7 @@ class CiOSAudioQueueOutHAL : public CHAL, public IAudioOutputHAL {
   void RefillBuffer(AudioQueue* queue, AudioQueueBuffer* buffer);
   UNode* AwaitChunk();
 
-  UQueue mFreeNodes{UQUEUE_TYPE_PACKET, kSlots, UQUEUE_TYPE_PCM};
+  UQueue mFreeNodes{UQUEUE_TYPE_PACKET, kNodes, UQUEUE_TYPE_PCM};
   UQueue mChunks{UQUEUE_TYPE_PCM, 0, UQUEUE_TYPE_UNKNOWN};
   std::atomic<int64_t> mRenderedSamples{0};  // handed to the queue since it was opened
   std::atomic<int64_t> mWaitingBytes{0};     // of the chunks on their way to the queue
@@ -90,7 +93,7 @@ class CiOSAudioQueueOutHAL : public CHAL, public IAudioOutputHAL {
   bool mbPaused = false;
   std::optional<Format> mFormat;
   std::unique_ptr<StereoConverter> mpConverter;  // null while frames fit as they are
-  int32_t mMsPerFrame = 0;
+  int32_t mMsPerChunk = 0;
   std::deque<Chunk> mLatestChunks;  // as many as can be on their way, the last one first
   std::vector<uint8_t> mSilence;
 

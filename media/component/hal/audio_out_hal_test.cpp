@@ -16,6 +16,7 @@ extern "C" {
 #include "media/platform/sound_file.h"
 #include "media/rezav/config/config.h"
 #include "tests/support/temp_folder.h"
+#include "tests/support/wait_until.h"
 
 namespace {
 
@@ -106,6 +107,23 @@ class AudioOut : public testing::Test {
     return sound;
   }
 
+  // In frames, between the first sound and the last.
+  int LongestSilence() const {
+    const std::string wav = *ReadWholeFile(folder / "sound.wav");
+    int longest = 0, run = 0;
+    bool begun = false;
+    for (size_t at = 44; at < wav.size(); at += kStereoFrameBytes) {
+      if (wav[at] || wav[at + 1]) {
+        if (begun) longest = std::max(longest, run);
+        begun = true;
+        run = 0;
+      } else {
+        ++run;
+      }
+    }
+    return longest;
+  }
+
   const support::TempFolder folder;
   const sp<SoundFile> file = SoundFile::Create(folder / "sound.wav");
   const WithoutSoundCard withoutCard{file};
@@ -153,6 +171,29 @@ TEST_F(AudioOut, HoldsTenChunksAndFlushesFive) {
   hal->Flush();
   EXPECT_EQ(hal->GetLatency(), 105);
   EXPECT_EQ(hal->OutputBuffer(next), ME_OK);
+}
+
+// Or a change of speed would be heard ten frames later.
+TEST_F(AudioOut, TakesLittleAheadOfFramesThatAreLong) {
+  Open();
+  hal->Pause();
+  CGBuffer next = Chunk({.samples = 48000}, 1);
+  Feed({.samples = 48000}, 1);
+  EXPECT_EQ(hal->OutputBuffer(next), ME_MORE);
+}
+
+TEST_F(AudioOut, PlaysLateSoundSoonThoughItsFramesAreLong) {
+  hal->SetVolume(1);
+  Open();
+  for (int i = 0; i < 2; ++i) {
+    CGBuffer halfASecond = Chunk({.samples = 24000}, i);
+    halfASecond.pts = 0;
+    ASSERT_EQ(hal->OutputBuffer(halfASecond), ME_OK);
+    // Nearly: the silence behind it counts, too.
+    ASSERT_TRUE(support::waitUntil([&] { return hal->GetHeardTime(1, 0) > 40000; }));
+  }
+  EXPECT_GT(Heard().left.size(), 46000u);
+  EXPECT_LT(LongestSilence(), 9600);
 }
 
 TEST_F(AudioOut, TellsWhatIsHeardByAllThatLiesBeforeTheLastChunk) {

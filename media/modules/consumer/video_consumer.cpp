@@ -7,6 +7,7 @@ extern "C" {
 
 #include <chrono>
 
+#include "common/osal/clock_time.h"
 #include "common/osal/zud_log.h"
 #include "media/modules/consumer/raw_dump.h"
 #include "media/rezav/base/seek_window.h"
@@ -76,6 +77,7 @@ int32_t CModuleHALVideoConsumer::SetupContext() {
   mpOutput->SetTcConfigPath(mpConfig->FindString("tc config path", &path) ? path.c_str() : nullptr);
   if (const int32_t intervalMs = mpEnv->GetMaxUnsyncInterval(); intervalMs != -1)
     mMaxUnsyncInterval = intervalMs * kTicksPerMs;
+  mpRateControl->SetSteadyStamps(mpConfig->GetInt32("source steady time stamps") != 0);
   ZudLogPrint(LOG_ALWAYS, kTag, "CModuleHALVideoConsumer SetupContext mMaxUnsyncInterval(%ld)",
               mMaxUnsyncInterval);
   return ME_OK;
@@ -338,7 +340,14 @@ void CModuleHALVideoConsumer::DoPause() {
   LogStep("DoPause", "enter");
   CHALConsumer::DoPause();
   mLastGear = kNoGear;
+  if (!mPausedSince) mPausedSince = SteadyUs();
   LogStep("DoPause", "exit");
+}
+
+void CModuleHALVideoConsumer::DoResume() {
+  if (mPausedSince) mpRateControl->Postpone(std::chrono::microseconds(SteadyUs() - *mPausedSince));
+  mPausedSince.reset();
+  CHALConsumer::DoResume();
 }
 
 void CModuleHALVideoConsumer::DoStop() {

@@ -50,6 +50,7 @@ class CModuleHALVideoConsumer : public CHALConsumer {
   int32_t SetAccurateSeekPosition(const SCmd& cmd);
   void OnForcedBegin() override;
   void DoPause() override;
+  void DoResume() override;
   void DoStop() override;
   void DoReset() override;
 
@@ -64,6 +65,7 @@ class CModuleHALVideoConsumer : public CHALConsumer {
   bool mbDeviceOpened = false;
   int32_t mOpenFailures = 0;  // in a row
   int64_t mRenderedFrames = 0;
+  std::optional<int64_t> mPausedSince;  // steady clock, microseconds
   ZudRational mPacedSpeed{1, 1};
   int32_t mDumpedFrames = 0;
   int64_t mMaxUnsyncInterval = 600 * kTicksPerMs;

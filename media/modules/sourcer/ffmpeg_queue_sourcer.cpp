@@ -158,6 +158,9 @@ int CModuleFFMpegQueueSourcer::TryOpen(int32_t* phaseError) {
   FillSideBlock(*ZudFormatContextGetExtra(mpAVFormat.get()));
 
   AVDictionary* options = nullptr;
+  // A server drops a connection over which a full queue reads nothing for long.
+  av_dict_set(&options, "reconnect", "1", 0);
+  av_dict_set(&options, "reconnect_delay_max", "3", 0);
   if (AString bytes; mOptions.findString("cache data bytes", &bytes))
     av_dict_set_int(&options, "databytes", LeadingInteger(bytes), 0);
   if (int32_t index = 0; mOptions.findInt32("hls_live_start_index", &index)) {
@@ -243,6 +246,8 @@ void CModuleFFMpegQueueSourcer::UpdateAVPtsUnit() {
     SetTrackTimeBase(base.num, base.den, track.mediaType, track.identity);
   }
   Query<IConfigHAL>(mpConfig)->SetStreamStartTime(mFacts.startTime);
+  mpConfig->SetInt32("source steady time stamps",
+                     (mpAVFormat->iformat->flags & AVFMT_TS_DISCONT) == 0);
 }
 
 void CModuleFFMpegQueueSourcer::OnRun() {

@@ -166,7 +166,7 @@ TEST(FFmpegSourcer, SeeksToAKeyFrameAndAccuratelyDropsTheSoundBeforeTheTarget) {
 }
 
 TEST(FFmpegSourcer, ATransportStreamResumesAndSeeksWithPictureAndSoundTogether) {
-  for (const int offset : {0, 1000}) {
+  for (const int offset : {0, 1000, 95423}) {  // the last wraps after 19 seconds
     SCOPED_TRACE(offset);
     const std::string film =
         mediaFile({.seconds = 50,
@@ -268,15 +268,102 @@ TEST(FFmpegSourcer, EndsAFileThatIsCutOff) {
 
 TEST(FFmpegSourcer, EndsWithAnErrorWhenTheServerGoesAndAgainAfterASeek) {
   support::HttpServer server;
-  server.serve("/film.flv",
-               support::HttpReply{.file = Film("flv"),
-                                  .cutAfter = std::filesystem::file_size(Film("flv")) * 3 / 4});
+  server.serve("/film.mp4", [&](const support::HttpRequest&) {
+    if (server.requests().size() > 1) return support::HttpReply{.status = 404};
+    return support::HttpReply{.file = Film(),
+                              .cutAfter = std::filesystem::file_size(Film()) * 3 / 4};
+  });
   SourcerRig rig;
-  ASSERT_TRUE(rig.Open(server.url("/film.flv")));
+  ASSERT_TRUE(rig.Open(server.url("/film.mp4")));
   rig.Run();
   EXPECT_EQ(rig.TakeAll()[0].back().parameter, AVERROR(EIO));
   rig.Seek(1000);
   EXPECT_EQ(rig.TakeAll()[0].back().parameter, AVERROR(EIO));
+}
+
+TEST(FFmpegSourcer, SoundAndPicturesPassEachOtherWhereTheyLieFarApart) {
+  const struct {
+    const char* order;
+    size_t full, other;
+    int32_t atLeast;
+  } cases[] = {{"-map 0 -map 1", 0, 1, 30}, {"-map 1 -map 0", 1, 0, 6}};
+  support::HttpServer server;
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.order);
+    const std::string film =
+        mediaFile({.seconds = 6,
+                   .width = 64,
+                   .height = 32,
+                   .frameRate = 60,
+                   .more = c.order + std::string(" -movflags empty_moov+frag_keyframe")});
+    server.serve("/film.mp4", support::HttpReply{.file = film});
+    SourcerRig rig;
+    // With ten records of sound at most.
+    if (c.full == 1) rig.source.options.setInt32("datasource_live_type", 2);
+    ASSERT_TRUE(rig.Open(c.full == 1 ? server.url("/film.mp4") : film));
+    rig.Run();
+    EXPECT_TRUE(support::waitUntil([&] {
+      return rig.pipes[c.full]->GetPipeFreeCount() == 0 &&
+             rig.pipes[c.other]->GetPipeDataCount() >= c.atLeast;
+    }));
+    const auto taken = rig.TakeAll();
+    EXPECT_EQ(taken[0].size(), 361u);
+    for (const auto& track : taken) {
+      for (int32_t count = 0; const CGBuffer& buffer : std::span(track).first(track.size() - 1))
+        EXPECT_EQ(buffer.count, ++count);
+    }
+  }
+}
+
+TEST(FFmpegSourcer, KnowsWhenNothingOfATrackIsNear) {
+  const struct {
+    const char* gap;
+    const char* container;
+    int64_t position;
+    MediaType type;
+    bool nothing;
+  } cases[] = {{"-af atrim=end=3", "mp4", 8000, MEDIA_AUDIO, true},
+               {"-af atrim=end=3", "mkv", 8000, MEDIA_AUDIO, true},
+               {"-af atrim=start=7", "mkv", 0, MEDIA_AUDIO, true},
+               {"-vf trim=end=3", "mp4", 8000, MEDIA_VIDEO, true},
+               {"", "mp4", 8000, MEDIA_AUDIO, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.gap << " " << c.container);
+    SourcerRig rig;
+    ASSERT_TRUE(rig.Open(mediaFile({.seconds = 12,
+                                    .width = 64,
+                                    .height = 32,
+                                    .container = c.container,
+                                    .more = std::string("-g 25 ") + c.gap})));
+    rig.Run();
+    if (c.position > 0) rig.Seek(c.position);
+    auto* const sourcer = Query<IModuleSourcer>(rig.module.get());
+    const auto hasNothing = [&] {
+      return sourcer->HasNothingNear(c.type, c.position * kTicksPerMs);
+    };
+    if (c.nothing) {
+      EXPECT_TRUE(support::waitUntil(hasNothing));
+      continue;
+    }
+    ASSERT_TRUE(support::waitUntil([&] { return rig.pipes[1]->GetPipeDataCount() > 0; }));
+    EXPECT_FALSE(hasNothing());
+  }
+}
+
+TEST(FFmpegSourcer, ReadsOnWhenTheServerHasDroppedTheConnection) {
+  support::HttpServer server;
+  const size_t size = std::filesystem::file_size(Film());
+  server.serve("/film.mp4", [&](const support::HttpRequest&) {
+    support::HttpReply reply{.file = Film()};
+    if (server.requests().size() < 2) reply.cutAfter = size / 2;
+    return reply;
+  });
+  SourcerRig rig;
+  ASSERT_TRUE(rig.Open(server.url("/film.mp4")));
+  rig.Run();
+  const auto taken = rig.TakeAll();
+  EXPECT_EQ(taken[0].size(), 301u);
+  EXPECT_EQ(taken[0].back().parameter, AVERROR_EOF);
 }
 
 TEST(FFmpegSourcer, SeeksAndStopsByForceWhileTheServerStalls) {

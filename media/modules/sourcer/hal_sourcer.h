@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "media/streams/interfaces/buffer_query.h"
 #include "media/streams/interfaces/media_sample.h"
 
@@ -21,6 +23,19 @@ constexpr int32_t MSG_HAL_PLAY_NORMAL = MSG_LIGHTBUFFER_RESUME_SPEED;
 constexpr int32_t kNoDataYet = 15;
 constexpr int32_t kEndOfStream = ME_NOT_NOW;
 
+// The media types whose pipes are full.
+struct FullTracks {
+  void Add(MediaType type, int64_t pts) {
+    types |= 1u << type;
+    since = std::min(since, pts);
+  }
+  bool Has(MediaType type) const { return types >> type & 1; }
+  explicit operator bool() const { return types != 0; }
+
+  uint32_t types = 0;
+  int64_t since = INT64_MAX;  // the oldest sample that waits for room; microseconds
+};
+
 // The packet queue of a sourcer module, with the thread that fills it. Any thread may call. Its
 // messages reach the owner's MsgProc in order and without a lock held, on the reading thread or on
 // a caller's.
@@ -31,8 +46,9 @@ class CHalSourcer : public virtual IObject, public IBufferQuery {
   // Ends the reading thread and empties the queue; the source is not used afterwards. Whatever
   // blocks in the source must have been told to give up. Delete does it too.
   virtual void Stop() = 0;
-  // ME_OK with the oldest sample, kNoDataYet, or kEndOfStream, once.
-  virtual int32_t ReadFrame(CMediaSample* sample) = 0;
+  // ME_OK with the oldest sample, kNoDataYet, or kEndOfStream, once. Samples of a full track are
+  // overtaken by those of the others, as far as these play soon: ME_PENDING when none does.
+  virtual int32_t ReadFrame(CMediaSample* sample, const FullTracks& full = {}) = 0;
 
   // In ticks. No sample from before it is handed out afterwards, even when it is asynchronous.
   virtual int32_t Seek(int64_t position, bool asynchronous) = 0;
@@ -40,6 +56,9 @@ class CHalSourcer : public virtual IObject, public IBufferQuery {
   // With `limitSpeed` only the speed limiter learns of it, and reading goes on.
   virtual int32_t Pause(bool limitSpeed) = 0;
   virtual int32_t Resume(bool limitSpeed) = 0;
+  // True when the first sample of this type after a start or seek is known to lie well behind that
+  // time, or not to come at all. Microseconds.
+  virtual bool HasNothingNear(MediaType type, int64_t pts) = 0;
   // Runs the buffer monitor, for an owner that takes no samples.
   virtual void CheckBuffer() = 0;
 

@@ -100,9 +100,25 @@ int32_t CHalSourcerFFMpegQueue::SetSource(AVFormatContext* source) {
     const int64_t declared = source->streams[index]->codecpar->bit_rate;
     ZudLogPrint(LOG_INFO, mTag, "Bitrate from stream%d: (%ld)", index, declared);
     bits += std::max(Saturated(declared), 0);
+    mSpans.push_back(SpanOf(*source->streams[index]));
   }
   SetBitrate(bits / 8);
   return ME_OK;
+}
+
+CHalSourcerQueue::TrackSpan CHalSourcerFFMpegQueue::SpanOf(const AVStream& stream) {
+  TrackSpan span;
+  if (stream.start_time == AV_NOPTS_VALUE) return span;
+  span.begin = av_rescale_q(stream.start_time, stream.time_base, kMicroseconds);
+  if (stream.duration > 0)
+    span.end = span.begin + av_rescale_q(stream.duration, stream.time_base, kMicroseconds);
+  return span;
+}
+
+CHalSourcerQueue::TrackSpan CHalSourcerFFMpegQueue::SpanOfTrack(MediaType type) const {
+  const std::vector<int32_t> enabled = mpOwner->GetEnabledIdentities(type);
+  return enabled.empty() || enabled.front() >= std::ssize(mSpans) ? TrackSpan{}
+                                                                  : mSpans[enabled.front()];
 }
 
 int32_t CHalSourcerFFMpegQueue::ReadSample() {

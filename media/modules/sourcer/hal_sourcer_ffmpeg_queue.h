@@ -3,6 +3,7 @@
 #include "media/modules/sourcer/hal_sourcer_queue.h"
 
 struct AVFormatContext;
+struct AVStream;
 
 // The packet queue over an input that FFmpeg reads.
 class CHalSourcerFFMpegQueue : public CHalSourcerQueue {
@@ -27,7 +28,9 @@ class CHalSourcerFFMpegQueue : public CHalSourcerQueue {
   bool DataQueueIsHungry() const override;
   int32_t GetRecentBitrate() const override;
   void OnSampleQueued() override;
+  TrackSpan SpanOfTrack(MediaType type) const override;
 
+  static TrackSpan SpanOf(const AVStream& stream);
   void DiscardOtherVariants();
   void QueuePacket(sp<AVPacket> packet);
   int32_t OnReadFailure(int32_t result);
@@ -43,4 +46,5 @@ class CHalSourcerFFMpegQueue : public CHalSourcerQueue {
   int64_t mLastPts = 0;  // the reading thread's; microseconds
   std::atomic<int32_t> mSliceIndex{-1};
   bool mbFirstPacketPending = false;  // under the lock
+  std::vector<TrackSpan> mSpans;      // of all streams; from SetSource on
 };

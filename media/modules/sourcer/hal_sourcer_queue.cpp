@@ -2,6 +2,10 @@
 
 #include "media/modules/sourcer/hal_sourcer_queue.h"
 
+extern "C" {
+#include <libavutil/common.h>
+}
+
 #include <cerrno>
 
 #include "common/osal/number_text.h"
@@ -18,6 +22,8 @@ namespace {
 constexpr const char* kLimitSpeed = "limitspeed";
 // A reader that waits for a stalled server must not hold up the seek or stop that would free it.
 constexpr std::chrono::milliseconds kPauseWait{100};
+constexpr int64_t kOvertakingUs = 500000;
+constexpr int64_t kNearUs = 500000;
 }  // namespace
 
 CHalSourcerQueue::CHalSourcerQueue(const Kind& kind, CModuleSourcer* owner,
@@ -276,20 +282,29 @@ bool CHalSourcerQueue::IsConnectionTrouble(int32_t error) {
   return error == -ECONNREFUSED || error == -ETIMEDOUT || error == -EIO;
 }
 
-int32_t CHalSourcerQueue::ReadFrame(CMediaSample* sample) {
+int32_t CHalSourcerQueue::ReadFrame(CMediaSample* sample, const FullTracks& full) {
   int32_t result = kNoDataYet;
   Locked([&] {
     const bool held = mShouldWaitBuffer && mBufferState == PLAY_BUFFER_IDLE;
     if (held) ZudLogPrint(LOG_VERBOSE, mTag, "Buffer State is IDLE, wait buffer");
-    if (held || mSeek.waiting > 0 || mDataQueue.empty()) {
+    const std::optional<size_t> next =
+        held || mSeek.waiting > 0 ? std::nullopt : mDataQueue.FindFirst(full);
+    if (!next) {
+      if (full && HasOneStream()) {
+        result = ME_PENDING;
+        return;
+      }
       ZudLogPrint(LOG_WARNING, mTag, "%s", mKind.emptyText);
-    } else if (!mDataQueue[0].valid) {
-      mDataQueue.Take();
+    } else if (full && !MayOvertake(mDataQueue[*next], full)) {
+      result = ME_PENDING;
+      return;
+    } else if (!mDataQueue[*next].valid) {
+      mDataQueue.Take(*next);
       ZudLogPrint(LOG_INFO, mTag, "%s", mKind.endText);
       result = kEndOfStream;
       return;
     } else {
-      *sample = TakeSample();
+      *sample = TakeSample(*next);
       result = ME_OK;
     }
     BufferMonitor(false);
@@ -297,9 +312,30 @@ int32_t CHalSourcerQueue::ReadFrame(CMediaSample* sample) {
   return result;
 }
 
+// No further than a full pipe needs it: what has left the queue can't be sought any more, and the
+// limits of the queue count it no longer.
+bool CHalSourcerQueue::MayOvertake(const QueuedSample& sample, const FullTracks& full) {
+  return sample.valid && sample.pts <= av_sat_add64(full.since, kOvertakingUs);
+}
+
+bool CHalSourcerQueue::HasNothingNear(MediaType type, int64_t pts) {
+  const std::scoped_lock lock(mMutex);
+  if (mSeek.waiting > 0 || mTakenUntil.contains(type)) return false;
+  const int64_t near = av_sat_add64(pts, kNearUs);
+  const TrackSpan span = SpanOfTrack(type);
+  if (span.begin > near || span.end < pts) return true;
+  FullTracks others;
+  for (const MediaType other : {MEDIA_VIDEO, MEDIA_AUDIO, MEDIA_SUBTITLE}) {
+    if (other != type) others.Add(other, 0);
+  }
+  const std::optional<size_t> first = mDataQueue.FindFirst(others);
+  return first && (!mDataQueue[*first].valid || mDataQueue[*first].pts > near);
+}
+
 QueuedSample CHalSourcerQueue::TakeSample(size_t index) {
   QueuedSample sample = mDataQueue.Take(index);
   mBitrateWindow.Add(sample);
+  if (!sample.spare) mTakenUntil[sample.type] = sample.pts;
   if (sample.packet) mCurrentSegment = GetPacketOrigin(*sample.packet).segment;
   if (!std::exchange(mbFirstSampleTaken, true)) mpActionManager->NotifyFirstFrame(mPlayerId);
   return sample;
@@ -308,6 +344,7 @@ QueuedSample CHalSourcerQueue::TakeSample(size_t index) {
 void CHalSourcerQueue::FlushBufferQueue() {
   mDataQueue.Clear();
   mBitrateWindow = {};
+  mTakenUntil.clear();
   mSpeedWindow = {};
   mSeek.tooSlow = false;
   ShowFill(FILL_LOW);

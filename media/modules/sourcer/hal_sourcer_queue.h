@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 
 #include "media/component/actions/play_info.h"
 #include "media/modules/sourcer/hal_sourcer.h"
@@ -30,12 +31,13 @@ class CHalSourcerQueue : public CActiveObject, public CHalSourcer {
 
   int32_t Start() override { return SendCmd(SCmd(CMD_HAL_START_READING)); }
   void Stop() override;
-  int32_t ReadFrame(CMediaSample* sample) override;
+  int32_t ReadFrame(CMediaSample* sample, const FullTracks& full) override;
   int32_t Seek(int64_t position, bool asynchronous) override;
   void ResetLastSeek() override;
   int32_t Pause(bool limitSpeed) override;
   int32_t Resume(bool limitSpeed) override;
   void CheckBuffer() override;
+  bool HasNothingNear(MediaType type, int64_t pts) override;
   int32_t ConfigHal(const AMessage& settings) override;
 
   void OnRun() override;
@@ -83,6 +85,12 @@ class CHalSourcerQueue : public CActiveObject, public CHalSourcer {
   virtual bool DataQueueIsHungry() const = 0;
   // Bytes per second.
   virtual int32_t GetRecentBitrate() const = 0;
+  // Where a track lies in the film, as far as its container tells. Microseconds.
+  struct TrackSpan {
+    int64_t begin = INT64_MIN;
+    int64_t end = INT64_MAX;
+  };
+  virtual TrackSpan SpanOfTrack(MediaType) const { return {}; }
   virtual void OnMonitorRun() {}
   virtual void OnStateReport() {}
   virtual void OnLoading() {}
@@ -141,7 +149,8 @@ class CHalSourcerQueue : public CActiveObject, public CHalSourcer {
   SampleTotals mDownloaded;  // all that was ever queued
   int32_t mBitrate = kDefaultBitrate;
   int32_t mLastReadRet = 0;
-  int32_t mCurrentSegment = -1;  // of the last sample handed out
+  int32_t mCurrentSegment = -1;              // of the last sample handed out
+  std::map<MediaType, int64_t> mTakenUntil;  // since the last seek; microseconds
   bool mbFirstSampleTaken = false;
 
   struct SeekState {
@@ -171,6 +180,7 @@ class CHalSourcerQueue : public CActiveObject, public CHalSourcer {
   bool MayRead() const;
   int32_t RunCommand(const SCmd& cmd);
   void CheckFirstFrameTime();
+  static bool MayOvertake(const QueuedSample& sample, const FullTracks& full);
   QueuedSample TakeSample(size_t index = 0);
   void HandleEOS();
   void DoPause(bool limitSpeed);

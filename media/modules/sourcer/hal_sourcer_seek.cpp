@@ -23,6 +23,7 @@ enum SeekMode : int32_t {
 
 constexpr size_t kFewestSamples = 50;
 constexpr int64_t kNearKeyMs = 1000;
+constexpr int64_t kLittleSoundUs = 100000;  // that may be missing after a seek
 constexpr int64_t kEarlyMs = kMaxBeforeTarget / kTicksPerMs;
 
 const char* TrackName(const QueuedSample& sample) {
@@ -123,8 +124,18 @@ int32_t CHalSourcerQueue::SeekBufferQueue(int64_t position) {
   const std::optional<size_t> key = FindSeekKey(target);
   const bool anyRestWillDo = mKind.adaptive && mSeek.accurate;
   if (!key || (!anyRestWillDo && mDataQueue.size() - *key < kFewestSamples)) return ME_NOT_EXIST;
+  const int64_t keyPts = mDataQueue[*key].pts;
+  const auto sound = mTakenUntil.find(MEDIA_AUDIO);
+  if (sound != mTakenUntil.end() && keyPts + kLittleSoundUs < sound->second) return ME_NOT_EXIST;
 
-  for (size_t taken = 0; taken < *key; ++taken) TakeSample();
+  // Sound may lie far before its pictures.
+  size_t kept = 0;
+  for (size_t left = *key; left > 0; --left) {
+    const QueuedSample& sample = mDataQueue[kept];
+    const bool stays = sample.type == MEDIA_AUDIO && sample.pts >= keyPts;
+    stays ? void(++kept) : void(TakeSample(kept));
+  }
+  mTakenUntil.clear();
   ZudLogPrint(LOG_INFO, mTag, "[accurate]:SeekBufferQueue index(%zu), size(%zu), count(%d)", *key,
               mDataQueue.size(), Queued().video.count + Queued().audio.count);
   mLastSeek = position;
@@ -133,7 +144,7 @@ int32_t CHalSourcerQueue::SeekBufferQueue(int64_t position) {
   if (mSeek.accurate) {
     DropBeforeTarget(target);
   } else {
-    PostFirstFrameMsgAfterSeek(mDataQueue[0]);
+    PostFirstFrameMsgAfterSeek(mDataQueue[kept]);
   }
   ZudLogPrint(LOG_INFO, mTag,
               "[accurate]:inbuffer seek done! remainBufferDuration: %ld, get index(%zu), "

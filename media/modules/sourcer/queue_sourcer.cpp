@@ -2,6 +2,8 @@
 
 #include "media/modules/sourcer/queue_sourcer.h"
 
+#include <algorithm>
+
 #include "common/osal/zud_log.h"
 #include "media/modules/sourcer/source_values.h"
 #include "media/rezav/utils/component_utils.h"
@@ -53,8 +55,10 @@ void CQueueSourcer::WaitWhilePaused() {
   if (mbRun && IsPending(ETYPE_PENDING_PAUSE)) mpSourcerHal->CheckBuffer();
 }
 
+// A track whose pipe is full doesn't hold up the others: where sound and pictures lie far apart in
+// the input, one would starve behind the other.
 int32_t CQueueSourcer::Deliver() {
-  if (mCurBuffer.GetBufferType() == ETYPE_BUFFER_NONE) {
+  if (!TakeWaitingBuffer()) {
     if (const int32_t result = TakeNextSample()) return result;
   }
   if (!ZudCheck(mCurOutPipe != nullptr, "CHECK (mCurOutPipe no NULL) failed!")) return ME_FAILED;
@@ -63,9 +67,8 @@ int32_t CQueueSourcer::Deliver() {
   const int32_t room = mCurOutPipe->GetPipeFreeCount();
   if (room < 1) {
     ZudLogPrint(LOG_VERBOSE, mTag, "Wait for output pipe, type:%s", type);
-    mPending.SetWaitTarget(mCurOutPipe.get());
-    SetPending(ETYPE_PENDING_WAITOUT);
-    return ME_PENDING;
+    mWaiting.push_back({std::exchange(mCurBuffer, {}), std::exchange(mCurOutPipe, {}), mCurTime});
+    return ME_MORE;
   }
   BeforePost();
   ZudLogPrint(LOG_VERBOSE, mTag, "(%s)Post to pipe(%p), pipe free count:%d", type,
@@ -75,13 +78,36 @@ int32_t CQueueSourcer::Deliver() {
   return result == ME_NOT_NOW ? ME_PENDING : result;
 }
 
+// True when there is a current buffer, which has room unless it has just come.
+bool CQueueSourcer::TakeWaitingBuffer() {
+  if (mCurBuffer.GetBufferType() != ETYPE_BUFFER_NONE) return true;
+  const auto found = std::ranges::find_if(
+      mWaiting, [](const WaitingBuffer& one) { return one.pipe->GetPipeFreeCount() > 0; });
+  if (found == mWaiting.end()) return false;
+  mCurBuffer = std::move(found->buffer);
+  mCurOutPipe = std::move(found->pipe);
+  mCurTime = found->time;
+  mWaiting.erase(found);
+  return true;
+}
+
+int32_t CQueueSourcer::WaitForRoom() {
+  mPending.SetWaitTarget(mWaiting.front().pipe.get());
+  SetPending(ETYPE_PENDING_WAITOUT);
+  return ME_PENDING;
+}
+
 int32_t CQueueSourcer::TakeNextSample() {
+  FullTracks full;
+  for (const WaitingBuffer& one : mWaiting) full.Add(one.buffer.GetMediaType(), one.time);
   CMediaSample sample;
-  const int32_t result = mpSourcerHal->ReadFrame(&sample);
+  const int32_t result = mpSourcerHal->ReadFrame(&sample, full);
+  if (result == ME_PENDING) return WaitForRoom();
   if (result == kNoDataYet) CThread::Sleep(kEmptyQueuePause);
   if (result != ME_OK) return result;
   if (!sample.packet) return kEndOfStream;
 
+  mCurTime = sample.pts;
   mCurBuffer.SetContent(sample.packet);
   mCurBuffer.SetSource(this);
   mCurBuffer.SetBufferType(ETYPE_BUFFER_DATA);
@@ -159,6 +185,8 @@ void CQueueSourcer::Flush() {
   for (const sp<IPipe>& pipe : GetOutputPipes(MEDIA_ANY)) pipe->ClearPipe();
   FinalDataProcess(mCurBuffer);
   mCurOutPipe = nullptr;
+  for (WaitingBuffer& one : mWaiting) FinalDataProcess(one.buffer);
+  mWaiting.clear();
   for (const PendingFlag flag : {ETYPE_PENDING_EOS, ETYPE_PENDING_WAITOUT}) {
     if (IsPending(flag)) ClearPending(flag);
   }
@@ -200,6 +228,7 @@ std::optional<int32_t> CQueueSourcer::RunCommand(const SCmd& cmd) {
     case CMD_RESET:
       ZudLogPrint(LOG_INFO, mTag, "%s DoRest", mNames.className);
       mCurBuffer.Reset();
+      mWaiting.clear();
       return ME_OK;
     case CMD_BEGIN_PLAYBACK:
       return DoBeginPlayback();
@@ -211,6 +240,10 @@ std::optional<int32_t> CQueueSourcer::RunCommand(const SCmd& cmd) {
       return ME_OK;
   }
   return std::nullopt;
+}
+
+bool CQueueSourcer::HasNothingNear(MediaType type, int64_t pts) {
+  return mpSourcerHal && mpSourcerHal->HasNothingNear(type, pts * 1000 / kTicksPerMs);
 }
 
 int32_t CQueueSourcer::SeekTo(int64_t target, int32_t flags) {
@@ -257,12 +290,14 @@ int32_t CQueueSourcer::DoTrackCommand(const SCmd& cmd, const char* item) {
 
 // The pipe of a track that was left is soon read no more: room in it would be awaited for ever.
 void CQueueSourcer::DropBufferOfLeftTrack() {
-  const MediaType type = mCurBuffer.GetMediaType();
-  if (type != MEDIA_AUDIO) return;
-  for (const int32_t identity : GetEnabledIdentities(type)) {
-    if (GetIdentityOutputPipe(type, identity) == mCurOutPipe) return;
+  const auto sound = std::ranges::find_if(
+      mWaiting, [](const WaitingBuffer& one) { return one.buffer.GetMediaType() == MEDIA_AUDIO; });
+  if (sound == mWaiting.end()) return;
+  for (const int32_t identity : GetEnabledIdentities(MEDIA_AUDIO)) {
+    if (GetIdentityOutputPipe(MEDIA_AUDIO, identity) == sound->pipe) return;
   }
-  FinalDataProcess(mCurBuffer);
+  FinalDataProcess(sound->buffer);
+  mWaiting.erase(sound);
   if (IsPending(ETYPE_PENDING_WAITOUT)) ClearPending(ETYPE_PENDING_WAITOUT);
 }
 

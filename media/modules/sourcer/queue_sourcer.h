@@ -16,6 +16,7 @@ class CQueueSourcer : public CActiveSourcer, public IInterruptQuery {
   // Any thread.
   int32_t SeekSource(int64_t position, int32_t mode) override { return SeekTo(position, mode); }
   int32_t SetModuleParam(const AMessage& params) override { return SetModuleInfo(params); }
+  bool HasNothingNear(MediaType type, int64_t pts) override;
   // With bit 0 of the flags it does not wait for the source.
   int32_t SeekTo(int64_t target, int32_t flags);
   int32_t SetModuleInfo(const AMessage& settings);
@@ -87,8 +88,17 @@ class CQueueSourcer : public CActiveSourcer, public IInterruptQuery {
  private:
   void Step();
   void WaitWhilePaused();
+  // Converted, but its pipe had no room. One of a media type at most.
+  struct WaitingBuffer {
+    CGBuffer buffer;
+    sp<IPipe> pipe;
+    int64_t time;  // microseconds
+  };
+
   int32_t Deliver();
+  bool TakeWaitingBuffer();
   int32_t TakeNextSample();
+  int32_t WaitForRoom();
   void Count(const CMediaSample& sample);
   void FillEos();
   int32_t FinalDataProcess(CGBuffer& buffer);
@@ -98,6 +108,8 @@ class CQueueSourcer : public CActiveSourcer, public IInterruptQuery {
   int32_t DoBeginPlayback();
   void DetachDataSource();
 
+  std::vector<WaitingBuffer> mWaiting;
+  int64_t mCurTime = 0;  // of mCurBuffer; microseconds
   sp<CDataSource> mpDataSource;
   int32_t mDefaultAudioTrack = kNoTrack;
   // The engine's own interrupt would also hit a source that is queued behind this one.

@@ -14,6 +14,16 @@ void SampleTotals::Add(const QueuedSample& sample, int32_t sign) {
   track.bytes += sign * int64_t{sample.size};
 }
 
+std::optional<size_t> SampleQueue::FindFirst(const FullTracks& full) const {
+  // Behind the end of the sound there may be thousands of pictures.
+  const int32_t held = full.Has(MEDIA_VIDEO) ? mTotals.video.count : 0;
+  if (held == std::ssize(mSamples)) return std::nullopt;
+  const auto free = [&](const QueuedSample& sample) { return !full.Has(sample.type); };
+  const auto found = std::ranges::find_if(mSamples, free);
+  if (found == mSamples.end()) return std::nullopt;
+  return found - mSamples.begin();
+}
+
 void SampleQueue::Push(QueuedSample sample) {
   mTotals.Add(sample);
   mSamples.push_back(std::move(sample));

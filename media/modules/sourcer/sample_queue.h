@@ -3,7 +3,7 @@
 #include <deque>
 #include <optional>
 
-#include "media/streams/interfaces/media_sample.h"
+#include "media/modules/sourcer/hal_sourcer.h"
 
 struct QueuedSample : CMediaSample {
   bool IsVideoKey() const { return valid && type == MEDIA_VIDEO && IsKeyFrame(); }
@@ -40,6 +40,8 @@ class SampleQueue {
   const SampleTotals& Totals() const { return mTotals; }
   bool HasEnd() const { return !empty() && !mSamples.back().valid; }
 
+  // The oldest sample of the tracks that aren't full.
+  std::optional<size_t> FindFirst(const FullTracks& full) const;
   void Push(QueuedSample sample);
   QueuedSample Take(size_t index = 0);
   void Clear() { *this = {}; }

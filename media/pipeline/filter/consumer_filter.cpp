@@ -5,6 +5,7 @@
 #include "common/osal/zud_log.h"
 #include "media/component/manager/managers.h"
 #include "media/rezav/config/config.h"
+#include "media/rezav/module/sourcer.h"
 #include "media/rezav/utils/component_utils.h"
 
 namespace {
@@ -12,7 +13,9 @@ constexpr CGeneralFilter::Role kRole{"CGeneralConsumerFilter", "GenConsuFilter",
                                      MEDIA_NONE};
 constexpr int32_t kIdleCmd = 105;
 constexpr int32_t kTestMsg = 14;
-constexpr int64_t kFirstSyncPatienceMs = 1500;
+constexpr int32_t kFirstSyncPatienceMs = 1500;
+constexpr int32_t kFirstSyncStepMs = 50;
+constexpr const char* kWaitedItem = "first sync waited";
 }  // namespace
 
 CGeneralConsumerFilter::CGeneralConsumerFilter(IMsgSink* engine, ZudGeneralConfig* config)
@@ -63,7 +66,7 @@ int32_t CGeneralConsumerFilter::MsgProc(SMsg& msg) {
       OnFirstSync(msg);
       break;
     case MSG_CHECK_FIRST_SYNC:
-      CheckFirstSync(msg);
+      if (!CheckFirstSync(msg)) return ME_OK;
       break;
     case MSG_CANDOSEEK:
       ZudLogPrint(LOG_INFO, mTag, "Filter set can do seek!");
@@ -112,20 +115,41 @@ void CGeneralConsumerFilter::OnFirstSync(SMsg& msg) {
   SMsg check(MSG_CHECK_FIRST_SYNC);
   check.param.setInt64("first pts", firstPts);
   check.param.setInt32("first sync count", count);
-  PostMsg(std::move(check), kFirstSyncPatienceMs);
+  PostMsg(std::move(check), kFirstSyncStepMs);
 }
 
-void CGeneralConsumerFilter::CheckFirstSync(SMsg& msg) {
+bool CGeneralConsumerFilter::OthersAreFarOff(const SMsg& msg) const {
+  int64_t firstPts = 0;
+  if (!msg.param.findInt64("first pts", &firstPts)) return false;
+  const MediaType other = mSpec.mediaType == MEDIA_VIDEO ? MEDIA_AUDIO : MEDIA_VIDEO;
+  const sp<IModule> module = mpManagerModules->FindModule(KIND_SOURCER, mSpec.mediaType);
+  auto* sourcer = Query<IModuleSourcer>(module.get());
+  return sourcer && sourcer->HasNothingNear(other, firstPts);
+}
+
+bool CGeneralConsumerFilter::CheckFirstSync(SMsg& msg) {
   ZudLogPrint(LOG_INFO, mTag, "Filter receive MSG_CHECK_FIRST_SYNC");
   uint32_t flags = 0;
   mpManagerFilters->GetFilterFlags(this, &flags);
-  if ((flags & EFLAG_FILTER_FIRST_SYNC) == 0 || AllConsumersSynced()) return;
+  if ((flags & EFLAG_FILTER_FIRST_SYNC) == 0 || AllConsumersSynced()) return true;
 
   int32_t count = -1;
   msg.param.findInt32("first sync count", &count);
   const int32_t latest = mSyncCount;
   ZudLogPrint(LOG_INFO, mTag, "checking first sync count(%d) mSyncCount(%d).", count, latest);
-  if (count != latest) return;
-  ZudLogPrint(LOG_WARNING, mTag, "After 1.5s still wait the firstsync, force begin playback");
+  if (count != latest) return true;
+
+  int32_t waited = 0;
+  msg.param.findInt32(kWaitedItem, &waited);
+  waited += kFirstSyncStepMs;
+  const bool farOff = OthersAreFarOff(msg);
+  if (waited < kFirstSyncPatienceMs && !farOff) {
+    msg.param.setInt32(kWaitedItem, waited);
+    PostMsg(std::move(msg), kFirstSyncStepMs);
+    return false;
+  }
+  ZudLogPrint(LOG_WARNING, mTag, "%s still wait the firstsync, force begin playback",
+              farOff ? "Others far off," : "After 1.5s");
   msg.param.setInt32("Force First Sync", 1);
+  return true;
 }

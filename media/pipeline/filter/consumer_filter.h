@@ -31,8 +31,10 @@ class CGeneralConsumerFilter : public CGeneralFilter {
   int32_t AcceptModule();
 
   void OnFirstSync(SMsg& msg);
-  // Has playback begin without the others when they have kept this consumer waiting.
-  void CheckFirstSync(SMsg& msg);
+  // Has playback begin without the others when they have kept this consumer waiting, or their first
+  // record is known to lie far off. False when the check comes again.
+  bool CheckFirstSync(SMsg& msg);
+  bool OthersAreFarOff(const SMsg& msg) const;
   bool AllConsumersSynced() const;
   bool IsAheadOfSelectedTrack(const IObject* consumer);
 

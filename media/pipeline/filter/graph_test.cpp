@@ -185,6 +185,17 @@ TEST(Graph, AConsumerThatWaitsAloneAsksToBeginWithItsLatestCheck) {
     EXPECT_EQ(Item(check, "Force First Sync") == 1, Item(check, "first sync count") == 1);
 }
 
+TEST(Graph, NobodyWaitsForATrackThatTheSourcerKnowsToBeFarOff) {
+  FakeFilm film({.starved = MEDIA_AUDIO, .knowsStarved = true});
+  FilterGraph graph;
+  ASSERT_EQ(graph.Prepare(film.Url()), ME_OK);
+  graph.Start();
+  ASSERT_TRUE(waitUntil([&] { return !graph.Messages(MSG_CHECK_FIRST_SYNC).empty(); }));
+  const SMsg check = graph.Messages(MSG_CHECK_FIRST_SYNC)[0];
+  EXPECT_EQ(Item(check, "Force First Sync"), 1);
+  EXPECT_EQ(Item(check, "first sync waited"), -1) << "it was the first look";
+}
+
 TEST(Graph, SwitchesSoundTracksThereAndBack) {
   FakeFilm film({.units = kEndless, .audioTracks = 2});
   FilterGraph graph;

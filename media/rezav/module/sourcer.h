@@ -26,6 +26,9 @@ class IModuleSourcer : public ICodecInfoSource {
   virtual int32_t SetSpecifiedIdentity(int32_t track, MediaType type) = 0;
   // In ticks. Mode 1 is for a seek before playback starts.
   virtual int32_t SeekSource(int64_t position, int32_t mode) = 0;
+  // True when it knows that playback from there would wait in vain for this type: its track has
+  // ended, or begins much later.
+  virtual bool HasNothingNear(MediaType type, int64_t pts) = 0;
 };
 
 // Gets the messages of a data source, on the source's thread.
@@ -79,6 +82,7 @@ class CModuleSourcer : public CModule, public IModuleSourcer, public IDataSource
   int32_t CheckSelectTrack(MediaType, int32_t) override { return ME_OK; }
   int32_t SetSpecifiedIdentity(int32_t track, MediaType type) override;
   int32_t SeekSource(int64_t, int32_t) override { return ME_OK; }
+  bool HasNothingNear(MediaType, int64_t) override { return false; }
 
   // Names this sourcer in the message and hands it up.
   int32_t MsgProc(SMsg& msg) override;

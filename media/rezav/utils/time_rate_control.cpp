@@ -19,7 +19,8 @@ constexpr auto kShortWait = 100ms;
 constexpr auto kLongWait = 500ms;
 constexpr auto kMoment = 20ms;
 constexpr auto kOutputDelay = 167ms;  // the most by which sound is heard after it was handed out
-constexpr auto kLongestStill = 10s;   // without a clock, a longer gap counts as a jump
+constexpr auto kLongestStill = 1h;    // a longer gap counts as a jump of the time stamps
+constexpr auto kLongestForced = 10s;  // the same without a clock, which would follow the jump
 constexpr int64_t kFarAheadTicks = 5 * kTicksPerSecond;
 constexpr int64_t kVeryLateTicks = 2 * kTicksPerSecond;
 constexpr int32_t kMaxLateWaits = 60;
@@ -89,7 +90,8 @@ TimeRateControl::Wait TimeRateControl::WaitFor(int64_t clockTime, int64_t frameT
   const Microseconds gap = TimeOf(RealTicksBetween(mLastFrameTime.value_or(frameTime), frameTime));
   if (forced) {
     if (!mLastFrameTime) return {};
-    const bool jumped = gap <= 0us || gap > std::max<Microseconds>(kLongestStill, 2 * mInterval);
+    const Microseconds longest = mbSteadyStamps ? kLongestStill : kLongestForced;
+    const bool jumped = gap <= 0us || gap > std::max(longest, 2 * mInterval);
     const Microseconds step = jumped ? mInterval : gap;
     return {mLastTime + step - mTimer.now(), step >= kShortWait};
   }
@@ -97,7 +99,10 @@ TimeRateControl::Wait TimeRateControl::WaitFor(int64_t clockTime, int64_t frameT
   Microseconds ahead = TimeOf(RealTicksBetween(clockTime, frameTime));
   // A film of variable rate has gaps that its nominal rate does not tell.
   const bool sparse = mFrameCount > 0 && std::max(mInterval, gap) >= kShortWait;
-  if (sparse && ahead < std::max(TimeOf(kFarAheadTicks), 2 * mInterval)) return {ahead, true};
+  // The clock has not jumped while it is where the last frame has left it.
+  const bool stands = ahead <= gap + kOutputDelay && gap <= kLongestStill;
+  if (sparse && (stands || ahead < std::max(TimeOf(kFarAheadTicks), 2 * mInterval)))
+    return {ahead, true};
   // The next frame is waited for. Further ahead, the clock or the time stamps may have jumped.
   if (ahead <= std::min<Microseconds>(mInterval, kShortWait) + kOutputDelay) return {ahead};
   if (ahead > 4 * mInterval) ahead = 4 * mInterval + (ahead - 4 * mInterval) / 4;

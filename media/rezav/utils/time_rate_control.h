@@ -36,6 +36,10 @@ class TimeRateControl {
   int32_t SetRate(ZudRational rate);
   // How fast the film's time passes. The rate is that of the frames as they are shown.
   void SetSpeed(ZudRational speed) { mSpeed = speed; }
+  // The time stamps never jump: each gap between them is a still, however long.
+  void SetSteadyStamps(bool steady) { mbSteadyStamps = steady; }
+  // Time for which playback was paused. Without a clock, the next frame waits that much longer.
+  void Postpone(Microseconds time) { mLastTime += time; }
   // After a seek: the next frame does not follow the last.
   void Restart() { mLastFrameTime.reset(); }
   // Times are ticks. A forced frame follows the last by the difference of their times, whatever the
@@ -76,6 +80,7 @@ class TimeRateControl {
   ZudRational mRate{};
   ZudRational mSpeed{1, 1};
   Microseconds mInterval{0};
+  bool mbSteadyStamps = false;
 
   int64_t mFrameCount = 0;
   int64_t mPeriodCount = 0;

@@ -54,9 +54,10 @@ TEST_F(RateControl, HoldsSparseFramesBackUntilTheirTimeButNotThoseOfAJump) {
     std::chrono::milliseconds waited;
   } cases[] = {{{1, 1}, 1s, 1500ms, false, 1500ms}, {{1, 10}, 10s, 10s, false, 10s},
                {{25, 1}, 3s, 3s, false, 3s},        {{2, 1}, 500ms, 0s, true, 500ms},
-               {{25, 1}, 40ms, 3s, false, 100ms},   {{1, 1}, 60s, 60s, false, 100ms},
+               {{25, 1}, 40ms, 3s, false, 100ms},   {{1, 1}, 1s, 60s, false, 100ms},
                {{60, 1}, 3s, 0s, true, 3s},         {{1000, 1}, 80ms, 0s, true, 80ms},
-               {{25, 1}, 60s, 0s, true, 40ms},      {{25, 1}, -1s, 0s, true, 40ms}};
+               {{25, 1}, 60s, 0s, true, 40ms},      {{25, 1}, -1s, 0s, true, 40ms},
+               {{25, 1}, 60s, 60s, false, 60s},     {{1, 1}, 2h, 2h, false, 100ms}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.gap.count());
     control.SetRate(c.rate);
@@ -68,6 +69,17 @@ TEST_F(RateControl, HoldsSparseFramesBackUntilTheirTimeButNotThoseOfAJump) {
     control.GetReport(clock(), frame, c.forced);
     EXPECT_EQ((now - start) / 1ms, c.waited.count());
   }
+}
+
+TEST_F(RateControl, HoldsALongStillOfASilentFilmAlsoThroughAPause) {
+  control.SetSteadyStamps(true);
+  Step(0, true);
+  const auto start = now;
+  now += 10s;
+  control.Postpone(10s);
+  while (control.HoldBack(0, 1000000 + 60 * kTicksPerSecond, true)) continue;
+  control.GetReport(0, 1000000 + 60 * kTicksPerSecond, true);
+  EXPECT_EQ((now - start) / 1ms, 70000);
 }
 
 TEST_F(RateControl, ThinsFramesOutWhileBehindAndRelaxesWhileAhead) {

@@ -1,5 +1,8 @@
 #include "media/streams/input/media_input.h"
 
+#include <algorithm>
+#include <span>
+
 #include "common/osal/clock_time.h"
 #include "common/osal/zud_log.h"
 #include "media/streams/input/byte_stream.h"
@@ -10,6 +13,35 @@ namespace {
 streams::InputDriver* DriverOf(const AVFormatContext* context) {
   const HlxFFmpegData* const extra = ZudFormatContextGetExtra(context);
   return extra ? extra->driver.get() : nullptr;
+}
+
+// The time stamps of a transport stream have 33 bits. When they begin shortly before they wrap,
+// FFmpeg counts them back from there, below zero. To all others they count on from the first.
+constexpr int kWrapBits = 33;
+constexpr AVRational kWrapClock{1, 90000};
+
+int64_t WrapOffset(const AVFormatContext* context, AVRational timeBase) {
+  const HlxFFmpegData* const extra = ZudFormatContextGetExtra(context);
+  return extra && extra->beginsBeforeWrap
+             ? av_rescale_q(int64_t{1} << kWrapBits, kWrapClock, timeBase)
+             : 0;
+}
+
+void Shift(int64_t* stamp, int64_t offset) {
+  if (*stamp != AV_NOPTS_VALUE) *stamp += offset;
+}
+
+void CountOnFromFirstStamp(AVFormatContext* context) {
+  HlxFFmpegData* const extra = ZudFormatContextGetExtra(context);
+  const std::span streams(context->streams, context->nb_streams);
+  if (!extra || extra->beginsBeforeWrap || context->start_time == AV_NOPTS_VALUE ||
+      context->start_time >= 0 ||
+      std::ranges::none_of(streams, [](auto* one) { return one->pts_wrap_bits == kWrapBits; }))
+    return;
+  extra->beginsBeforeWrap = true;
+  Shift(&context->start_time, WrapOffset(context, {1, AV_TIME_BASE}));
+  for (AVStream* const stream : streams)
+    Shift(&stream->start_time, WrapOffset(context, stream->time_base));
 }
 }  // namespace
 
@@ -55,15 +87,26 @@ int ZudFormatFindStreamInfo(AVFormatContext* context, AVDictionary** options) {
   const int result = streams::avformat_find_stream_info(context, options);
   if (HlxFFmpegData* extra = ZudFormatContextGetExtra(context))
     extra->findStreamInfoTime = SteadyMs() - start;
+  if (result >= 0) CountOnFromFirstStamp(context);
   return result;
 }
 
 int ZudReadFrame(AVFormatContext* context, AVPacket* packet) {
   streams::InputDriver* const driver = DriverOf(context);
-  return driver ? driver->Read(packet) : av_read_frame(context, packet);
+  const int result = driver ? driver->Read(packet) : av_read_frame(context, packet);
+  if (result < 0) return result;
+  const int64_t offset = WrapOffset(context, context->streams[packet->stream_index]->time_base);
+  Shift(&packet->pts, offset);
+  Shift(&packet->dts, offset);
+  return result;
 }
 
 int ZudSeekFrame(AVFormatContext* context, int stream, int64_t timestamp, int flags) {
+  if (!(flags & AVSEEK_FLAG_BYTE) && stream < static_cast<int>(context->nb_streams)) {
+    const AVRational base =
+        stream < 0 ? AVRational{1, AV_TIME_BASE} : context->streams[stream]->time_base;
+    timestamp = av_sat_sub64(timestamp, WrapOffset(context, base));
+  }
   streams::InputDriver* const driver = DriverOf(context);
   if (!driver) return av_seek_frame(context, stream, timestamp, flags);
   const int chosen = stream < 0 ? av_find_default_stream_index(context) : stream;

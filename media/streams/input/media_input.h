@@ -58,6 +58,7 @@ struct HlxFFmpegData {
   const AVInputFormat* wrapperFormat = nullptr;
   const AVInputFormat* innerFormat = nullptr;
   int64_t wrapperHeaderLength = 0;
+  bool beginsBeforeWrap = false;  // the time stamps are counted on behind their 33 bits
 
   // How long the stages of opening took, in milliseconds.
   int64_t ffmpegOpenTime = 0;  // all of ZudFormatOpenInput
