@@ -7,8 +7,8 @@ struct AVFrame;
 class PixelBuffer;
 
 // Makes pictures of high dynamic range into ones for a usual screen, with BT.709's colours; shown
-// as they are, they would be grey. The luma alone decides, so that a picture costs little more than
-// a copy, and strong colours come out only nearly right.
+// as they are, they would be grey. The way through red, green and blue is gone once for each sample
+// of chroma, and its four lumas are shifted by what the colour changes.
 class HdrTones {
  public:
   // PQ and HLG as decoders give them: planar 4:2:0 of 10 bits in the video range.
@@ -18,11 +18,13 @@ class HdrTones {
 
  private:
   static constexpr int kCodes = 1024;
+  static constexpr int kLightSteps = 4096;
 
   void Prepare(int transfer);
-  void FillChroma(PixelBuffer& buffer, const AVFrame& frame, int plane) const;
+  void FillSpan(PixelBuffer& buffer, const AVFrame& frame, int row, int from, int count) const;
 
-  int mTransfer = 0;  // what the tables are for
-  std::array<uint8_t, kCodes> mLuma{};
-  std::array<std::array<int32_t, kCodes>, 2> mGain{};  // of blue and red, in 256ths, by the luma
+  int mTransfer = 0;                    // what the tables are for
+  std::array<uint8_t, kCodes> mLuma{};  // of a grey
+  std::array<float, kCodes> mLight{};   // of a channel, in steps
+  std::array<int16_t, kLightSteps> mLevel{};
 };

@@ -1,7 +1,9 @@
 #include "media/platform/sound_card.h"
 
 #include <SDL.h>
+#include <unistd.h>
 
+#include <cstdlib>
 #include <filesystem>
 #include <mutex>
 #include <string_view>
@@ -51,6 +53,18 @@ bool HasCard() {
   return false;
 }
 
+bool HasSoundServer() {
+  const auto exists = [](const std::filesystem::path& path) {
+    std::error_code error;
+    return std::filesystem::exists(path, error);
+  };
+  const std::string user = std::to_string(geteuid());
+  const char* const runtime = getenv("XDG_RUNTIME_DIR");
+  const std::filesystem::path own = runtime ? runtime : "/run/user/" + user;
+  return getenv("PULSE_SERVER") || getenv("PULSE_RUNTIME_PATH") || exists(own / "pulse/native") ||
+         exists("/run/pulse/native");
+}
+
 // Once it has started it stays: every seek and every change of rate opens the card anew.
 bool StartAudio() {
   if (sdl().wasInit(SDL_INIT_AUDIO)) return true;
@@ -69,7 +83,12 @@ struct ThreadCleanup {
 }  // namespace
 
 std::unique_ptr<SoundCard> SoundCard::Open(int32_t sampleRate, Source source) {
-  if (!sdl().openAudioDevice) return nullptr;
+  // While the library is loaded, each new thread of the program waits.
+  const bool worthLoading = HasCard() || HasSoundServer() || getenv(SDL_HINT_AUDIODRIVER);
+  if (!worthLoading || !sdl().openAudioDevice) {
+    ZudLogPrint(LOG_WARNING, kTag, "No sound card, playing silently");
+    return nullptr;
+  }
   std::unique_ptr<SoundCard> card(new SoundCard(std::move(source)));
   const ThreadCleanup cleanup;
   SDL_AudioSpec wanted{};

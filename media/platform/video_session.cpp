@@ -56,7 +56,8 @@ std::optional<VideoFormatDescription> VideoFormatDescription::Create(
   return format;
 }
 
-int32_t DecompressionSession::Create(const VideoFormatDescription& format, OutputCallback output,
+int32_t DecompressionSession::Create(const VideoFormatDescription& format, int32_t threads,
+                                     OutputCallback output,
                                      std::unique_ptr<DecompressionSession>* session) {
   const AVCodec* const decoder = avcodec_find_decoder(static_cast<AVCodecID>(format.mCodecId));
   if (!decoder) return VIDEO_SESSION_NO_DECODER;
@@ -64,6 +65,7 @@ int32_t DecompressionSession::Create(const VideoFormatDescription& format, Outpu
   Append(sets, format.mPictureSet);
   sp<AVCodecContext> codec = NewCodecContext();
   if (!codec || !SetExtradata(*codec, sets)) return VIDEO_SESSION_NO_MEMORY;
+  codec->thread_count = threads;
   if (avcodec_open2(codec.get(), decoder, nullptr) < 0) return VIDEO_SESSION_BAD_PARAMETER;
   session->reset(new DecompressionSession(format, std::move(output), std::move(codec)));
   return VIDEO_SESSION_OK;

@@ -1,7 +1,7 @@
 #pragma once
 
-// The system's decompression session for H.264 and H.265. Here libavcodec does the work, on the
-// caller's thread, and counts as the hardware.
+// The system's decompression session for H.264 and H.265. Here libavcodec does the work and
+// counts as the hardware.
 
 #include <cstdint>
 #include <functional>
@@ -62,13 +62,13 @@ class DecompressionSession {
   using OutputCallback =
       std::function<void(int32_t status, std::shared_ptr<PixelBuffer> picture, int64_t pts)>;
 
-  static int32_t Create(const VideoFormatDescription& format, OutputCallback output,
-                        std::unique_ptr<DecompressionSession>* session);
+  static int32_t Create(const VideoFormatDescription& format, int32_t threads,
+                        OutputCallback output, std::unique_ptr<DecompressionSession>* session);
   ~DecompressionSession() { Invalidate(); }
 
   bool CanAcceptFormatDescription(const VideoFormatDescription& format) const;
   int32_t DecodeFrame(const AccessUnit& unit);
-  // Nothing runs beside the caller.
+  // Pictures are delivered by the calls alone, whatever the threads do meanwhile.
   void WaitForAsynchronousFrames() const {}
 
   // Both end a run of pictures; the next unit should be a key frame. This one delivers those that

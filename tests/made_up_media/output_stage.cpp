@@ -108,6 +108,7 @@ void OutputStage::Render(void* stage, int event, void* record) {
   const std::scoped_lock lock(self.mLock);
   if (event == RENDER_EVENT_FRAME)
     self.mPictures.push_back({static_cast<FrameDescriptor*>(record)->timeMs, clockMs});
+  if (event == RENDER_EVENT_DISPLAY_SIZE) static_cast<DisplaySize*>(record)->covered = self.covered;
   if (event == RENDER_EVENT_OVERLAY) {
     auto* overlay = static_cast<OverlayPicture*>(record);
     std::swap(self.mOverlays[overlay->layer], *overlay);

@@ -47,6 +47,9 @@ class OutputStage : public CActiveFilter, public IEngineMsgSink {
   // What lies over the picture now.
   OverlayPicture Overlay(int32_t layer) const;
 
+  // How much of the picture's height is covered from below.
+  std::atomic<double> covered{0};
+
   CManagerClock* const clock;
   const sp<CClockObserver> observer;
 

@@ -1,5 +1,6 @@
 // play_media [OPTION]... INPUT: plays a film through the player in real time, without a window or a
-// sound card, and prints the player's events. Times are seconds of the film.
+// sound card, and prints the player's events, and last how many pictures it has shown. Times are
+// seconds of the film.
 //   --frames FILE    a line "MILLISECONDS MD5" for each picture; none is dropped for lateness
 //   --sound FILE     what is heard, as WAV
 //   --texts FILE     a line "START_MS END_MS TEXT" for each subtitle

@@ -41,6 +41,8 @@ void Recorder::Finish() {
   if (mFrames.is_open()) mFrames.close();
   if (mTexts.is_open()) mTexts.close();
   CheckFiles();
+  fprintf(mpReports, "pictures %ld\n", mPictures);
+  fflush(mpReports);
 }
 
 void Recorder::CheckFiles() const {

@@ -18,6 +18,7 @@
 #include "app/PlayCenter/views/small_views.h"
 #include "app/kit/event_monitor.h"
 #include "app/kit/pin_layout.h"
+#include "player/playercore/views/core_player_view.h"
 #include "sdk/kit/notifications.h"
 
 using namespace play_look;
@@ -103,6 +104,15 @@ void RootLayerViewController::setupPlayView(QWidget* view) {
   view->setGeometry(rect());
   view->lower();
   view->show();
+  tellCoveredHeight();
+}
+
+void RootLayerViewController::tellCoveredHeight() {
+  MXCorePlayerView* const film = mPlayView ? MXCorePlayerView::findIn(mPlayView) : nullptr;
+  if (!film) return;
+  int height = mControllerBarVC->isHidden() ? 0 : ControllerBarViewController::kHeight;
+  if (isBSendViewShow()) height = ControllerBarViewController::kHeight + mBsVC->height();
+  film->setCoveredHeight(height);
 }
 
 void RootLayerViewController::unSetupPlayView() {

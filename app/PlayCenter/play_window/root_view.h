@@ -130,6 +130,8 @@ class RootLayerViewController : public QWidget,
   // root_view.cpp
   void loadUI();
   void addListener();
+  // Keeps subtitles above what lies over the film's lower edge.
+  void tellCoveredHeight();
   void startLoading();
   void endLoading();
   void shareVideo();

@@ -95,6 +95,7 @@ void RootLayerViewController::barrageSendView() {
 void RootLayerViewController::clearBarrage() {
   if (!mBarrageManager) return;
   delete mBsVC;
+  tellCoveredHeight();
   mIsSetupBarrageView = false;
   mBarrageManager->setIsDisplayControl(false);
   mBarrageManager->setIsDisplayDM(false);
@@ -132,6 +133,7 @@ bool RootLayerViewController::isDisplayDM() const {
 
 void RootLayerViewController::BSHide(bool hide) {
   if (mBsVC) mBsVC->setHidden(hide);
+  tellCoveredHeight();
 }
 
 void RootLayerViewController::BSEnter() {

@@ -106,6 +106,7 @@ void RootLayerViewController::showControlViews() {
     mTitleVC->enableButtons();
   }
   mControllerBarVC->show();
+  tellCoveredHeight();
   refreshAutoHideTimer();
 }
 
@@ -125,6 +126,7 @@ void RootLayerViewController::hideControlViews() {
   if (mWirelessMode || mTitleVC->holdsPointer() || mControllerBarVC->holdsPointer()) return;
   mTitleVC->hide();
   mControllerBarVC->hideControllerBar();
+  tellCoveredHeight();
 }
 
 bool RootLayerViewController::leftMouseDown(const QPoint& position) {

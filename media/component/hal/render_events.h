@@ -1,15 +1,16 @@
 #pragma once
 
 // What the video output hands to the RenderCallback of its settings. The record, and all it points
-// to, is valid only during the call.
+// to, is valid only during the call, but for a picture whose owner is kept.
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 enum RenderEvent : int {
   RENDER_EVENT_FRAME,         // FrameDescriptor; on the video consumer's thread
-  RENDER_EVENT_DISPLAY_SIZE,  // DisplaySize, whose answer is not used; on any thread
+  RENDER_EVENT_DISPLAY_SIZE,  // DisplaySize, to be filled; on any thread
   RENDER_EVENT_OVERLAY,       // OverlayPicture; on a subtitle thread
 };
 
@@ -31,11 +32,13 @@ struct FrameDescriptor {
   double pixelAspect = 1;  // a pixel's width over its height
   int32_t rotation = 0;    // by how much to turn it clockwise: 0, 90, 180 or 270 degrees
   bool hdColours = false;  // the colour matrix is BT.709's, else BT.601's
+  std::shared_ptr<const void> owner{};  // the planes stay while somebody holds it
 };
 
 struct DisplaySize {
   int32_t width = 0;
   int32_t height = 0;
+  double covered = 0;  // how much of the picture's height the controls cover, from below
 };
 
 // Drawn subtitles. The receiver may move the pixels out.

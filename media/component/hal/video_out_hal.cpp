@@ -72,13 +72,15 @@ class CSDLVideoOutHAL::FramePacker {
     if (!frame.data[0] || frame.width < 1 || frame.height < 1) return std::nullopt;
     const bool usable = NeedsNoConversion(frame) && std::ranges::min(picture.strides) > 0;
     if (!usable && !Convert(frame, &picture)) return std::nullopt;
+    if (!usable) picture.owner = mConverted;
     if (backToBack) picture.data = Join(picture);
     return picture;
   }
 
  private:
   bool Convert(const AVFrame& frame, FrameDescriptor* picture) {
-    if (!mConverted || !mFiller.Fill(*mConverted, frame)) {
+    std::swap(mConverted, mSpare);  // somebody may still hold the last one
+    if (!mConverted || mConverted.use_count() > 1 || !mFiller.Fill(*mConverted, frame)) {
       mConverted = PixelBuffer::Create(frame.width, frame.height);
       if (!mConverted || !mFiller.Fill(*mConverted, frame)) return false;
     }
@@ -100,6 +102,7 @@ class CSDLVideoOutHAL::FramePacker {
 
   PixelBufferFiller mFiller;
   sp<PixelBuffer> mConverted;
+  sp<PixelBuffer> mSpare;
   std::vector<uint8_t> mCopy;
 };
 
@@ -186,6 +189,7 @@ int32_t CSDLVideoOutHAL::ShowSoftwareFrame(const Renderer& renderer, CGBuffer& b
   if (picture) {
     picture->pixelAspect = renderer.pixelAspect;
     picture->rotation = renderer.rotation;
+    if (!picture->owner) picture->owner = std::make_shared<CGBuffer>(buffer);
     renderer.callback(renderer.context, RENDER_EVENT_FRAME, &*picture);
   }
   lock.lock();
@@ -202,6 +206,7 @@ int32_t CSDLVideoOutHAL::ShowHardwareFrame(const Renderer& renderer, CGBuffer& b
   picture.data = frame->opaque;
   picture.pixelAspect = renderer.pixelAspect;
   picture.rotation = renderer.rotation;
+  picture.owner = std::make_shared<CGBuffer>(buffer);
   PointAt(*static_cast<const PixelBuffer*>(frame->opaque), &picture);
   renderer.callback(renderer.context, RENDER_EVENT_FRAME, &picture);
   return ME_OK;
@@ -287,6 +292,13 @@ int32_t CSDLVideoOutHAL::GetDisplaySize(int32_t* width, int32_t* height) {
   *width = std::max(opened.width, kMinOverlayWidth);
   *height = static_cast<int32_t>(int64_t{*width} * opened.height / opened.width);
   return ME_OK;
+}
+
+double CSDLVideoOutHAL::GetCoveredPart() {
+  const Renderer renderer = GetRenderer();
+  DisplaySize display;
+  if (renderer.callback) renderer.callback(renderer.context, RENDER_EVENT_DISPLAY_SIZE, &display);
+  return display.covered;
 }
 
 CSDLVideoOutHAL::Renderer CSDLVideoOutHAL::GetRenderer() const {

@@ -241,6 +241,7 @@ int32_t CModuleHALVideoConsumer::Pace(int64_t now) {
   if (report.message.code == MSG_AVSYNC_DETECT) NotifyEngine(std::move(report.message));
 
   const int64_t diff = av_sat_sub64(now, mCurBuffer.pts);
+  Query<IModuleDecoder>(mpUpModule.get())->NoteLateness(diff);
   if (diff >= mMaxUnsyncInterval || diff <= -mMaxUnsyncInterval) {
     ZudLogPrint(LOG_ERROR, kTag, "[REZURE]:av Unsync happened diff:%ld, mAVUnsyncCount(%d)", diff,
                 ++mAVUnsyncCount);

@@ -109,9 +109,6 @@ int32_t CModuleFFMpegVideoDecoder::ParserHeaders() {
     ZudLogPrint(LOG_VERBOSE, kTag, "Need SPS/PPS to construct FFMpeg.");
     return ME_FAILED;
   }
-  if (LowerCase(ZudGetProperty("debug.zud.dec.mthread").value_or("")).find("no") !=
-      std::string::npos)
-    ZudLogPrint(LOG_VERBOSE, kTag, "d.zud.dec.mthread disable, no use mutli decode.");
   if (const auto live = FindSourceParam("datasource_live_type"))
     ZudLogPrint(LOG_VERBOSE, kTag, "VideoDecoder ParserHeaders isLive(%d).", *live);
   if (ConstructFFMpeg() != ME_OK) {
@@ -135,6 +132,12 @@ int32_t CModuleFFMpegVideoDecoder::ConstructFFMpeg() {
   if (!context) {
     ZudLogPrint(LOG_ERROR, kTag, "avcodec_alloc_context failed.\n");
     return ME_FAILED;
+  }
+  context->thread_count = DecoderThreads(codec.width, codec.height, codec.frameRate);
+  if (LowerCase(ZudGetProperty("debug.zud.dec.mthread").value_or("")).find("no") !=
+      std::string::npos) {
+    ZudLogPrint(LOG_VERBOSE, kTag, "d.zud.dec.mthread disable, no use mutli decode.");
+    context->thread_count = 1;
   }
   const AVCodec* const decoder = avcodec_find_decoder(context->codec_id);
   if (!decoder) {
@@ -223,6 +226,9 @@ int32_t CModuleFFMpegVideoDecoder::ForceStop() {
 
 void CModuleFFMpegVideoDecoder::FlushCodec() {
   avcodec_flush_buffers(mpCodec.get());
+  mpCodec->skip_frame = AVDISCARD_DEFAULT;
+  mLateTicks = 0;
+  mbAwaitsKeyFrame = false;
   mFramesHeld = 0;
   mDrainTime = {};
   mLastPts = -1;

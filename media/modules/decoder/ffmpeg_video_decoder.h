@@ -8,7 +8,7 @@
 #include "media/modules/decoder/video_decoder.h"
 #include "media/rezav/utils/dump_file.h"
 
-// Decodes pictures in software, on the module's thread alone, and posts FFmpeg's frames uncopied.
+// Decodes pictures in software and posts FFmpeg's frames uncopied.
 class CModuleFFMpegVideoDecoder : public CVideoDecoder {
  public:
   static int32_t ParseModule(const ModuleRequest& request);
@@ -36,14 +36,17 @@ class CModuleFFMpegVideoDecoder : public CVideoDecoder {
   void Proceed(int32_t result) override;
   int32_t ProcessPacket() override;
   int32_t ProcessEndOfStream() override;
+  void PostHeldPictures() override;
   // ME_MORE when no picture came out this time.
   int32_t DecodeVideo(std::vector<CGBuffer>& pictures);
   int32_t PostPictures(std::vector<CGBuffer>& pictures);
   int32_t CountFailure();
   // Posts one of the pictures that the decoder holds back: ME_MORE, or ME_FAILED with none left.
-  int32_t FlushDecoderFrames();
+  int32_t FlushDecoderFrames(bool force = false);
 
   bool SkipsPacket(const AVPacket& packet);
+  // True for a packet to pass over, so that the pictures catch up with the clock.
+  bool CatchesUp(const AVPacket& packet);
   bool CanDropFrame(const AVPacket& packet) const;
 
   int64_t ConvertPts(int64_t pts) const;
@@ -60,6 +63,7 @@ class CModuleFFMpegVideoDecoder : public CVideoDecoder {
 
   int32_t mRetryCount = 0;  // packets that failed since the last picture
   int32_t mFramesHeld = 0;
+  bool mbAwaitsKeyFrame = false;
   Clock::duration mDrainTime{};  // without the waits for room, or for the end of a pause
 
   Clock::time_point mStartTime;

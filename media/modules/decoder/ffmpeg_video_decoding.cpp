@@ -24,6 +24,9 @@ constexpr int32_t kMaxFailures = 8;
 constexpr int32_t kInfoKeepsFailing = 13100;
 constexpr int32_t kInfoDroppedFrames = 1008;
 constexpr int32_t kNeverDropInDecoder = 1;  // in the drop-component mask
+constexpr int64_t kLateTicks = kTicksPerSecond / 10;
+constexpr int64_t kVeryLateTicks = 2 * kTicksPerSecond;
+constexpr int64_t kClockJumpTicks = 10 * kTicksPerSecond;  // no machine falls that far behind
 constexpr auto kDrainPause = 6ms;
 constexpr auto kDrainLimit = 600ms;
 
@@ -122,7 +125,13 @@ int32_t CModuleFFMpegVideoDecoder::ProcessEndOfStream() {
   return PostEndOfStream(mCurBuffer.parameter);
 }
 
-int32_t CModuleFFMpegVideoDecoder::FlushDecoderFrames() {
+void CModuleFFMpegVideoDecoder::PostHeldPictures() {
+  while (FlushDecoderFrames(true) == ME_MORE) {
+  }
+  FlushCodec();
+}
+
+int32_t CModuleFFMpegVideoDecoder::FlushDecoderFrames(bool force) {
   if (mDrainTime > kDrainLimit) return ME_FAILED;
   sp<AVFrame> frame = NewFrame();
   if (const int error = DrainFrame(*mpCodec, *frame); error < 0) {
@@ -131,11 +140,12 @@ int32_t CModuleFFMpegVideoDecoder::FlushDecoderFrames() {
   }
   --mFramesHeld;
   const int64_t pts = ChooseDrainedPts(*frame);
-  return PostPicture(MakePicture(std::move(frame), pts, "2"), false, "2") == ME_FAILED ? ME_FAILED
+  return PostPicture(MakePicture(std::move(frame), pts, "2"), force, "2") == ME_FAILED ? ME_FAILED
                                                                                        : ME_MORE;
 }
 
 bool CModuleFFMpegVideoDecoder::SkipsPacket(const AVPacket& packet) {
+  if (CatchesUp(packet)) return true;
   if (!mLateness.IsDropCandidate()) return false;
   const bool skip = CanDropFrame(packet);
   if (const auto candidates = mLateness.NoteCandidate(skip, mFrameCount, SteadyUs())) {
@@ -145,6 +155,24 @@ bool CModuleFFMpegVideoDecoder::SkipsPacket(const AVPacket& packet) {
     NotifyEngine(std::move(report));
   }
   return skip;
+}
+
+bool CModuleFFMpegVideoDecoder::CatchesUp(const AVPacket& packet) {
+  const bool key = (packet.flags & AV_PKT_FLAG_KEY) != 0;
+  if (key) mbAwaitsKeyFrame = false;
+  if (mbAwaitsKeyFrame) return true;
+
+  const int64_t late = mLateTicks;
+  if (late <= 0) mpCodec->skip_frame = AVDISCARD_DEFAULT;
+  // Without packets that wait, the source is late, and not the decoder.
+  if (late < kLateTicks || late > kClockJumpTicks || mpCurInPipe->GetPipeDataCount() == 0 ||
+      (ZudLogGetConfig().dropComponent & kNeverDropInDecoder) != 0)
+    return false;
+  mpCodec->skip_frame = AVDISCARD_NONREF;
+  if (late < kVeryLateTicks || key) return false;
+  // Also the pictures on which others depend take too long.
+  mLateTicks = 0;
+  return mbAwaitsKeyFrame = true;
 }
 
 bool CModuleFFMpegVideoDecoder::CanDropFrame(const AVPacket& packet) const {

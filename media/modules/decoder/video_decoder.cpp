@@ -88,6 +88,7 @@ int32_t CVideoDecoder::HandleAdapt() {
   ZudLogPrint(LOG_VERBOSE, mRole.tag, "%s HandleAdapt, width=%d, height=%d", mRole.className,
               codec.width, codec.height);
   if (mCurBuffer.flags & EFLAG_PASS_ADAPT) {
+    PostHeldPictures();
     SMsg adapt(MSG_PROCESS_ADAPT);
     adapt.param.setPointer<IObject>("The module which post msg", this);
     NotifyAboutSourcer(std::move(adapt));

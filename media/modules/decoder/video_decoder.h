@@ -19,6 +19,8 @@ class CVideoDecoder : public CDecoderLoop {
   // Both give mCurBuffer back once they are done with it.
   virtual int32_t ProcessPacket() = 0;
   virtual int32_t ProcessEndOfStream() = 0;
+  // All that the codec holds back, though the pipe be full.
+  virtual void PostHeldPictures() = 0;
 
   // `step` tells the callers apart in the log.
   int32_t PostPicture(CGBuffer picture, bool force, const char* step = "");

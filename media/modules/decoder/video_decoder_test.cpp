@@ -2,6 +2,7 @@
 
 #include "media/modules/decoder/test_rig.h"
 #include "media/platform/pixel_buffer.h"
+#include "media/rezav/module/decoder.h"
 
 extern "C" {
 #include <libavutil/imgutils.h>
@@ -101,6 +102,46 @@ TEST_P(WholeFilm, ComesOutByteForByteAndOnTimeUpToTheLastPicture) {
 
 INSTANTIATE_TEST_SUITE_P(VideoDecoder, WholeFilm, testing::ValuesIn(kFilms));
 
+TEST(VideoDecoder, TakesSeveralThreadsForA4kFilmAndLosesNoPictureInThem) {
+  const FilmCase films[] = {{"H264InTs", &kSoftware, Film("libx264", "ts")},
+                            {"H264InAvi", &kSoftware, Film("libx264", "avi")},
+                            {"H265InMkv", &kSoftware, Film("libx265", "mkv", kQuietX265)},
+                            {"HardwareH264InMp4", &kHardware, Film()}};
+  for (const FilmCase& c : films) {
+    SCOPED_TRACE(c.name);
+    DecoderRig rig(c.film);
+    VideoTrackInfo& video = *rig.sourcer->GetCurVideoInfo();
+    video.codec.width = 3840;  // as the source tells; the pictures are small
+    video.codec.height = 2160;
+    ASSERT_TRUE(rig.Start(*c.decoder));
+    const auto* codec = static_cast<const AVCodecContext*>(video.dec_process.context);
+    EXPECT_TRUE(!codec || codec->thread_count > 1 || std::thread::hardware_concurrency() == 1);
+    for (int round = 0; round < 2; ++round) {
+      const std::vector<CGBuffer> pictures = rig.Decode(rig.sourcer->packets);
+      EXPECT_EQ(pictures.size(), 50u);
+      EXPECT_TRUE(EndsLikeReference(rig, pictures));
+      EXPECT_TRUE(AreEvenlySpaced(pictures));
+      rig.FlushForSeek();
+    }
+  }
+}
+
+TEST(VideoDecoder, ShowsTheLastPicturesBeforeAnotherQualityTakesOver) {
+  for (const SModuleRegEntry* entry : {&kSoftware, &kHardware}) {
+    SCOPED_TRACE(entry->name);
+    DecoderRig rig(Film());
+    ASSERT_TRUE(rig.Start(*entry));
+    rig.Feed(rig.sourcer->packets);
+    CGBuffer change;
+    change.SetBufferType(ETYPE_BUFFER_HANDLE);
+    change.flags = EFLAG_PASS_ADAPT;
+    rig.Feed({&change, 1});
+    size_t pictures = 0;
+    while (rig.Take().GetBufferType() == ETYPE_BUFFER_DATA) ++pictures;
+    EXPECT_EQ(pictures, 50u);
+  }
+}
+
 TEST(VideoDecoder, ShowsNothingOldAfterASeekAlsoFromTheEnd) {
   for (const SModuleRegEntry* entry : {&kSoftware, &kHardware}) {
     SCOPED_TRACE(entry->name);
@@ -196,6 +237,26 @@ TEST(VideoDecoder, SkipsOnlyUnreferencedPicturesWhenItFallsBehind) {
   const size_t size = reference.size() / 50;
   for (const CGBuffer& picture : pictures)
     EXPECT_TRUE(Pixels(picture) == reference.substr(picture.pts / kFrameTicks * size, size));
+}
+
+TEST(VideoDecoder, LeavesOutPicturesOfAnyFormatThatReachTheScreenTooLate) {
+  const struct {
+    int64_t lateTicks;
+    size_t fewest, most;
+  } cases[] = {{0, 50, 50}, {20000, 15, 40}, {200000, 26, 26}};
+  for (const auto& c : cases) {
+    DecoderRig rig(Film("libx265", "mkv", kQuietX265));
+    ZudLogChangeConfig([](ZudLogConfig& log) { log.dropComponent = 4; });
+    ASSERT_TRUE(rig.Start(kSoftware));
+    rig.Send(SCmd(CMD_MODULE_PAUSE));
+    rig.Feed(rig.sourcer->packets);
+    rig.FeedEnd();
+    Query<IModuleDecoder>(rig.decoder.get())->NoteLateness(c.lateTicks);
+    rig.Send(SCmd(CMD_MODULE_RESUME));
+    const std::vector<CGBuffer> pictures = rig.TakeUntilEnd();
+    EXPECT_GE(pictures.size(), c.fewest) << c.lateTicks;
+    EXPECT_LE(pictures.size(), c.most) << c.lateTicks;
+  }
 }
 
 TEST(VideoDecoder, HardwareFollowsAChangeOfSizeWithoutLosingAPicture) {

@@ -24,6 +24,7 @@ class CModuleVTBVideoDecoder : public CVideoDecoder {
   void Proceed(int32_t result) override;
   int32_t ProcessPacket() override;
   int32_t ProcessEndOfStream() override;
+  void PostHeldPictures() override { FlushDataProcess(); }
 
   // The decoding core.
   int32_t SetupVTBDecodeContext();

@@ -12,6 +12,7 @@ extern "C" {
 
 #include "common/osal/zud_log.h"
 #include "media/modules/decoder/vtb_video_decoder.h"
+#include "media/rezav/base/codec_context.h"
 
 using namespace std::chrono_literals;
 
@@ -53,8 +54,10 @@ int32_t CModuleVTBVideoDecoder::CreateSession() {
                 VIDEO_SESSION_BAD_PARAMETER);
     return ME_FAILED;
   }
+  const VideoCodecInfo& codec = mpVideoInfo->codec;
   const int32_t status = DecompressionSession::Create(
-      *format, std::bind_front(&CModuleVTBVideoDecoder::OnSessionOutput, this), &mpSession);
+      *format, DecoderThreads(codec.width, codec.height, codec.frameRate),
+      std::bind_front(&CModuleVTBVideoDecoder::OnSessionOutput, this), &mpSession);
   if (status == VIDEO_SESSION_OK) return ME_OK;
   ZudLogPrint(LOG_ERROR, kTag, "VTDecompressionSessionCreate failed with status:%d", status);
   return ME_FAILED;

@@ -4,6 +4,7 @@ extern "C" {
 #include <ass/ass.h>
 }
 
+#include <algorithm>
 #include <utility>
 
 #include "common/osal/subtitle_fonts.h"
@@ -28,6 +29,7 @@ constexpr const char* kDefaultFont = "Helvetica Neue";
 constexpr int kCachedGlyphs = 10;
 constexpr int kCachedBitmapsMb = 10;
 constexpr int kBottomMargin = 100;
+constexpr double kHighestLift = 0.5;
 constexpr int kLastSevereLevel = 2;
 // The size follows the film's shape, which a damaged one can make absurd.
 constexpr int32_t kMaxSide = 8192;
@@ -89,7 +91,7 @@ int32_t NativeRenderer::InitAssRenderer() {
   ass_set_use_margins(renderer, 0);
   ass_set_font_scale(renderer, 1.0);
   ass_set_line_spacing(renderer, 0.0);
-  ass_set_margins(renderer, 0, kBottomMargin, 0, 0);
+  ass_set_margins(renderer, 0, 0, 0, 0);
   ass_set_fonts(renderer, nullptr, kDefaultFont, ASS_FONTPROVIDER_AUTODETECT, nullptr, 0);
   ass_set_hinting(renderer, ASS_HINTING_NONE);
   return ME_OK;
@@ -218,7 +220,7 @@ void NativeRenderer::PostTick(Tick tick) {
 
 void NativeRenderer::OnTick(const Tick& tick) {
   CCondition::Lock lock(mLock);
-  if (mbStopped || mbPaused) return;
+  if (mbStopped || (mbPaused && !mbShown)) return;
   const int64_t begin = mClock();
   ZudLogPrint(LOG_VERBOSE, kTag, "update %ld %ld %ld %ld %ld render cnt:%ld idx:%d\n", tick.start,
               tick.duration, tick.offset, tick.current, begin / kTicksPerMs, mRenderCount,
@@ -228,7 +230,12 @@ void NativeRenderer::OnTick(const Tick& tick) {
                 mRenderCount);
     return;
   }
-  RenderFrame(tick.current);
+  // Also while paused the controls come and go.
+  if (!mbPaused) {
+    RenderFrame(tick.current);
+  } else if (LiftDialogue()) {
+    RenderFrame(mLastRenderTime);
+  }
 
   // The clock may have been set back meanwhile.
   const int64_t spentMs = std::max<int64_t>(mClock() - begin, 0) / kTicksPerMs;
@@ -244,13 +251,14 @@ void NativeRenderer::OnTick(const Tick& tick) {
   }
   if (tick.count != mRenderCount) return;
   Tick next = tick;
-  next.current = mClock() / kTicksPerMs - tick.offset;
+  if (!mbPaused) next.current = mClock() / kTicksPerMs - tick.offset;
   PostTick(next);
 }
 
 void NativeRenderer::RenderFrame(int64_t timeMs) {
   mLastRenderTime = timeMs;
   if (!mbVisible || mbStopped || (mFrameWidth == 0 && !GetSurfaceSize())) return;
+  LiftDialogue();
   int change = 0;
   const ASS_Image* images = ass_render_frame(mpRenderer.get(), mpTrack.get(), timeMs, &change);
   if (!images) {
@@ -259,6 +267,16 @@ void NativeRenderer::RenderFrame(int64_t timeMs) {
   } else if (change != 0 || !mbShown) {
     ShowSubtitleBitmap(CompositeAssImages(*images, mFrameWidth, mFrameHeight, mTrackIndex));
   }
+}
+
+bool NativeRenderer::LiftDialogue() {
+  const auto output = FindVideoOutput();
+  if (!output || mFrameHeight == 0) return false;
+  const double margin = static_cast<double>(kBottomMargin) / mFrameHeight;
+  const double lift = std::min(std::max(margin, output->GetCoveredPart()), kHighestLift);
+  if (std::exchange(mLift, lift) == lift) return false;
+  ass_set_line_position(mpRenderer.get(), 100 * lift);
+  return true;
 }
 
 sp<IVideoOutputHAL> NativeRenderer::FindVideoOutput() {

@@ -69,6 +69,9 @@ class NativeRenderer {
   void PostTick(Tick tick);
   void OverrideStyle(const SubtitleStyle& style);
   sp<IVideoOutputHAL> FindVideoOutput();
+  // Lines without a place of their own stand above the margin, and above whatever covers it. True
+  // when they have moved.
+  bool LiftDialogue();
   // Fits libass to the output. False while no size is known.
   bool GetSurfaceSize();
   void RenderFrame(int64_t timeMs);
@@ -87,6 +90,7 @@ class NativeRenderer {
   sp<IVideoOutputHAL> mpVideoOutput;
   int32_t mFrameWidth = 0;
   int32_t mFrameHeight = 0;
+  double mLift = 0;  // of the dialogue, in parts of the height
   uint64_t mReadOrder = 0;
   int64_t mRenderCount = -1;
   std::optional<Tick> mLastTick;

@@ -29,6 +29,17 @@ constexpr const char* kAss =
     "Format: Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text\n"
     "Dialogue: 1,0:01:40.00,0:02:30.50,Green,,0,0,0,,Grün 字幕\n";
 
+// A sign at its place, and a line of dialogue.
+constexpr const char* kSigns =
+    "[Script Info]\nScriptType: v4.00+\nPlayResX: 1920\nPlayResY: 1080\n\n[V4+ Styles]\n"
+    "Format: Name, Fontname, Fontsize, PrimaryColour, OutlineColour, Outline, Alignment\n"
+    "Style: Green,Sans,60,&H0000FF00,&H00000000,1,2\n"
+    "Style: Red,Sans,60,&H000000FF,&H00000000,1,2\n\n[Events]\n"
+    "Format: Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text\n"
+    "Dialogue: 1,0:01:40.00,0:02:30.50,Green,,0,0,0,,Dialogue\n"
+    "Dialogue: 1,0:01:40.00,0:02:30.50,Red,,0,0,0,,"
+    "{\\an7\\pos(200,900)\\bord0\\p1}m 0 0 l 90 0 90 90 0 90\n";
+
 // A main sourcer that has a subtitle track.
 struct FilmSourcer : CModuleFFMpegSubtitleSourcer {
   using CModuleFFMpegSubtitleSourcer::CModuleFFMpegSubtitleSourcer;
@@ -108,6 +119,18 @@ class Subtitles : public testing::Test {
     for (size_t at = 0; at < picture.pixels.size(); at += 4)
       count += picture.pixels[at + 3] == 255 && std::equal(wanted, wanted + 4, &picture.pixels[at]);
     return count;
+  }
+  // The first and the last row with such a pixel.
+  std::pair<int, int> Rows(int32_t layer, uint32_t rgb) const {
+    const OverlayPicture picture = stage.Overlay(layer);
+    const uint8_t wanted[] = {uint8_t(rgb >> 16), uint8_t(rgb >> 8), uint8_t(rgb), 255};
+    std::pair<int, int> rows(-1, -1);
+    for (size_t at = 0; at < picture.pixels.size(); at += 4) {
+      if (!std::equal(wanted, wanted + 4, &picture.pixels[at])) continue;
+      rows.second = static_cast<int>(at / 4 / picture.width);
+      if (rows.first < 0) rows.first = rows.second;
+    }
+    return rows;
   }
   bool Shows(int32_t layer, uint32_t rgb) const {
     return waitUntil([&] { return Pixels(layer, rgb) > 500; });
@@ -306,6 +329,31 @@ TEST_F(DrawnSubtitles, TakeAStyleWhilePausedAndGoAtTheirEnd) {
   SetClock(170);
   EXPECT_TRUE(Hides(2));
   EXPECT_GT(Pixels(1, 0xffffff), 0);
+}
+
+class Signs : public Subtitles {
+ protected:
+  Signs() {
+    config->SetInt32("source subtitle native render", 1);
+    Play({File("a.ass", kSigns)});
+    SetClock(100);
+  }
+};
+
+TEST_F(Signs, StayAtTheirPlacesWhileDialogueStandsAboveWhatCoversThePicture) {
+  constexpr uint32_t kDialogue = 0x00ff00, kSign = 0xff0000;
+  ASSERT_TRUE(Shows(1, kDialogue) && Shows(1, kSign));
+  const int usual = Rows(1, kDialogue).second;
+  EXPECT_GT(usual, 850);
+  EXPECT_LT(usual, 980);
+  for (const bool paused : {false, true}) {
+    if (paused) manager->PauseSubtitlePipeline();
+    stage.covered = 0.3;
+    EXPECT_TRUE(waitUntil([&] { return Rows(1, kDialogue).second < 1080 * 0.7; })) << paused;
+    EXPECT_EQ(Rows(1, kSign), std::pair(900, 989));
+    stage.covered = 0;
+    EXPECT_TRUE(waitUntil([&] { return Rows(1, kDialogue).second == usual; })) << paused;
+  }
 }
 
 TEST_F(DrawnSubtitles, StopWhileAnotherThreadRestylesThem) {

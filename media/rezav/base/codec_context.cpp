@@ -5,6 +5,8 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <cmath>
+#include <thread>
 
 namespace {
 
@@ -36,6 +38,17 @@ sp<AVCodecContext> CopyCodecContext(const AVCodecContext& stream) {
   copy->pkt_timebase = stream.pkt_timebase;
   copy->flags2 = stream.flags2;
   return copy;
+}
+
+int32_t DecoderThreads(int32_t width, int32_t height, ZudRational frameRate) {
+  constexpr double kUsualRate = 30, kHighestRate = 120;  // files tell absurd ones too
+  constexpr double kPixelsPerThread = 1920 * 1088 * kUsualRate;
+  constexpr unsigned kMostThreads = 16;  // FFmpeg advises against more
+  double rate = frameRate.den > 0 ? static_cast<double>(frameRate.num) / frameRate.den : 0;
+  if (rate < 1 || rate > kHighestRate) rate = kUsualRate;
+  const double wanted = std::ceil(rate * width * height / kPixelsPerThread);
+  const unsigned most = std::clamp(std::thread::hardware_concurrency(), 1u, kMostThreads);
+  return static_cast<int32_t>(std::clamp<double>(wanted, 1, most));
 }
 
 bool SetExtradata(AVCodecContext& context, std::span<const uint8_t> extradata) {

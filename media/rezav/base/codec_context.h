@@ -13,6 +13,9 @@ sp<AVCodecContext> NewCodecContext();
 // An unopened context with the stream's parameters, time base and second flag word. It shares
 // nothing with `stream`. Null when memory is short.
 sp<AVCodecContext> CopyCodecContext(const AVCodecContext& stream);
+// How many threads pictures of that size, so many a second, ask for on this machine. One does for
+// Full HD; each more costs memory and holds back a picture.
+int32_t DecoderThreads(int32_t width, int32_t height, ZudRational frameRate);
 // Gives the context a padded copy of its own. False when memory is short.
 bool SetExtradata(AVCodecContext& context, std::span<const uint8_t> extradata);
 

@@ -10,6 +10,9 @@ class IModuleDecoder : public ICodecInfoSource {
   static constexpr InterfaceId kId = interface_id::kModuleDecoder;
 
   virtual int32_t ConsumeByProcesser(CGBuffer& buffer) = 0;
+  // By how many ticks a record has missed its time at the consumer; below 0 it came early. Any
+  // thread may call.
+  virtual void NoteLateness(int64_t ticks) = 0;
 };
 
 // Passes the codec descriptions of its sourcer on to the next module.
@@ -24,8 +27,10 @@ class CModuleDecoder : public CModule, public IModuleDecoder {
   VideoTrackInfo* GetCurVideoInfo() override;
   SubtitleCodecInfo* GetCurSubtitleInfo() override;
   int32_t ConsumeByProcesser(CGBuffer& buffer) override;
+  void NoteLateness(int64_t ticks) override { mLateTicks = ticks; }
 
  protected:
+  std::atomic<int64_t> mLateTicks{0};  // of the latest record
   // Written by the decoder's thread; the quality monitor reads them through GetModuleParam.
   std::atomic<bool> mbCodecOpened{false};
   std::atomic<int32_t> mDecodedFrames{0};

@@ -27,6 +27,8 @@ class MXCoreSchemePlayerView {
   // Where the picture is.
   virtual QRectF eaglFrameRect() const { return {}; }
   virtual void setCurrentIsPlayingVideo(bool) {}
+  // What covers the view from below. Subtitles stand above it.
+  virtual void setCoveredHeight(int) {}
 
   virtual void setRotationMatrix(const float*, int64_t /*length*/) {}
   virtual void setSpheer(bool) {}

@@ -14,7 +14,20 @@ void MXCorePlayerView::setSchemePlayerView(QWidget* view) {
   if (!view) return;
   view->setParent(this);
   view->setGeometry(rect());
+  if (hosted()) hosted()->setCoveredHeight(mCoveredHeight);
   view->show();
+}
+
+void MXCorePlayerView::setCoveredHeight(int height) {
+  mCoveredHeight = height;
+  if (hosted()) hosted()->setCoveredHeight(height);
+}
+
+MXCorePlayerView* MXCorePlayerView::findIn(const QWidget* view) {
+  for (QWidget* child : view->findChildren<QWidget*>()) {
+    if (auto* const found = dynamic_cast<MXCorePlayerView*>(child)) return found;
+  }
+  return nullptr;
 }
 
 void MXCorePlayerView::resizeSchemePlayerViewWithRect(const QRect& rect) {

@@ -24,6 +24,11 @@ class MXCorePlayerView : public QWidget {
   float scale() const { return mScale; }
   void setScale(float scale);
 
+  // For the view of each item to come, too.
+  void setCoveredHeight(int height);
+  // The one inside that view, or null.
+  static MXCorePlayerView* findIn(const QWidget* view);
+
   void disableRender();
   void enableRender();
 
@@ -36,4 +41,5 @@ class MXCorePlayerView : public QWidget {
   QPointer<QWidget> mSchemePlayerView;
   uint64_t mVideoGravity = kGravityAspectFit;
   float mScale = 1;
+  int mCoveredHeight = 0;
 };

@@ -68,6 +68,7 @@ QRect aspectFit(QSizeF shape, QSize room) {
 
 void FrameStore::renderFrame(const FrameDescriptor& frame) {
   if (!frame.planes[0] || frame.width < 1 || frame.height < 1) return;
+  if (awaitsRoom(frame)) return;
   std::unique_ptr<StoredPicture> picture = takeSpare();
   picture->shape = shapeOf(frame);
   if (mKind == SurfaceKind::kOpenGL) {
@@ -79,8 +80,19 @@ void FrameStore::renderFrame(const FrameDescriptor& frame) {
     const std::scoped_lock lock(mLock);
     mNewest.swap(picture);
     if (picture) mSpare.swap(picture);
+    mLast = frame;
+    mLastPixels = mNewest->image.size();
+    if (mKind == SurfaceKind::kOpenGL) mLast.owner = nullptr;
   }
   postChange();
+}
+
+bool FrameStore::awaitsRoom(const FrameDescriptor& frame) {
+  const std::scoped_lock lock(mLock);
+  if (mKind == SurfaceKind::kOpenGL || !frame.owner || !mRoom.isEmpty()) return false;
+  mLast = frame;
+  mLastPixels = {};
+  return true;
 }
 
 std::unique_ptr<StoredPicture> FrameStore::takeSpare() {
@@ -94,7 +106,7 @@ std::unique_ptr<StoredPicture> FrameStore::takeSpare() {
 
 bool FrameStore::convert(const FrameDescriptor& frame, StoredPicture& picture) {
   std::unique_lock lock(mLock);
-  QSize size = aspectFit(picture.shape, mRoom).size() * mPixelRatio;
+  QSize size = pixelsFor(picture.shape);
   lock.unlock();
   // A view without a size gets one later, when this may be the only picture of a paused film.
   if (size.isEmpty()) size = picture.shape.toSize();
@@ -123,7 +135,36 @@ void FrameStore::openSubtitle(bool open) {
 
 DisplaySize FrameStore::getViewInfo() const {
   const std::scoped_lock lock(mLock);
-  return {mRoom.width(), mRoom.height()};
+  const QRect place = aspectFit(shapeOf(mLast), mRoom);
+  const int covered = place.bottom() + 1 - (mRoom.height() - mCoveredHeight);
+  return {mRoom.width(), mRoom.height(),
+          place.isEmpty() ? 0 : std::max(covered, 0) / double(place.height())};
+}
+
+void FrameStore::setCoveredHeight(int height) {
+  const std::scoped_lock lock(mLock);
+  mCoveredHeight = height;
+}
+
+void FrameStore::fitLastPicture() {
+  std::unique_lock lock(mLock);
+  if (!mLast.owner || mLastPixels == pixelsFor(shapeOf(mLast))) return;
+  lock.unlock();
+  mFitting.async([self = shared_from_this()] {
+    std::unique_lock locked(self->mLock);
+    const FrameDescriptor last = self->mLast;
+    locked.unlock();
+    if (!last.owner) return;
+    auto picture = std::make_unique<StoredPicture>();
+    picture->shape = shapeOf(last);
+    if (!self->convert(last, *picture)) return;
+    locked.lock();
+    if (self->mLast.owner != last.owner) return;  // the film plays on
+    self->mLastPixels = picture->image.size();
+    self->mNewest = std::move(picture);
+    locked.unlock();
+    self->postChange();
+  });
 }
 
 void FrameStore::setRoom(QSize size, qreal pixelRatio) {
@@ -149,6 +190,7 @@ void FrameStore::clear() {
   const std::scoped_lock lock(mLayersLock, mLock);
   mLayers.clear();
   mSubtitle = {};
+  mLast = {};
   mNewest.reset();
   mSpare.reset();
 }

@@ -11,6 +11,7 @@
 #include "media/component/hal/render_events.h"
 #include "player/playercore/views/picture_converter.h"
 #include "player/playercore/views/surface_kind.h"
+#include "sdk/kit/serial_queue.h"
 
 class PixelBuffer;
 
@@ -46,6 +47,11 @@ class FrameStore : public std::enable_shared_from_this<FrameStore> {
   SurfaceKind kind() const { return mKind; }
   void setKind(SurfaceKind kind) { mKind = kind; }
   void setRoom(QSize size, qreal pixelRatio);
+  // From the room's bottom; subtitles stand above it.
+  void setCoveredHeight(int height);
+  // For a plain surface whose room has changed without a picture since: makes the last one anew, in
+  // the background.
+  void fitLastPicture();
   // Exchanges the picture for a newer one, if there is one, and uses the old one's memory again.
   void takePicture(std::unique_ptr<StoredPicture>& picture);
   uint64_t takenPictures() const { return mTakenPictures; }
@@ -57,14 +63,19 @@ class FrameStore : public std::enable_shared_from_this<FrameStore> {
   std::function<void()> onChange;
 
  private:
+  // A plain surface without a size gets one when the window shows; the picture is made then.
+  bool awaitsRoom(const FrameDescriptor& frame);
   std::unique_ptr<StoredPicture> takeSpare();
   bool convert(const FrameDescriptor& frame, StoredPicture& picture);
+  // With the lock held.
+  QSize pixelsFor(QSizeF shape) const { return aspectFit(shape, mRoom).size() * mPixelRatio; }
   void postChange();
 
   std::atomic<SurfaceKind> mKind;
   std::atomic<bool> mChangePosted = false;
   uint64_t mTakenPictures = 0;
 
+  kit::SerialQueue mFitting;
   std::mutex mConverterLock;  // two items' threads may overlap at a change-over
   PictureConverter mConverter;
   std::mutex mLayersLock;
@@ -73,6 +84,9 @@ class FrameStore : public std::enable_shared_from_this<FrameStore> {
   mutable std::mutex mLock;  // guards the rest
   QSize mRoom{0, 0};
   qreal mPixelRatio = 1;
+  int mCoveredHeight = 0;
+  FrameDescriptor mLast;  // what a plain surface shows, with its owner
+  QSize mLastPixels;      // the size that it was made in
   std::unique_ptr<StoredPicture> mNewest;
   std::unique_ptr<StoredPicture> mSpare;
   QImage mSubtitle;

@@ -5,6 +5,10 @@
 #include "player/playercore/views/display_layer.h"
 #include "player/playercore/views/frame_store.h"
 
+namespace {
+constexpr int kResizeEndMs = 100;
+}
+
 RootLayerView::RootLayerView(const QRect& frame)
     : mStore(std::make_shared<FrameStore>(videoSurfaceKind())) {
   setAttribute(Qt::WA_OpaquePaintEvent);
@@ -12,6 +16,9 @@ RootLayerView::RootLayerView(const QRect& frame)
   setGeometry(frame);
   mStore->setRoom(frame.size(), devicePixelRatio());
   mStore->onChange = [this] { showNews(); };
+  mResizeEnd.setSingleShot(true);
+  mResizeEnd.setInterval(kResizeEndMs);
+  mResizeEnd.callOnTimeout(this, [this] { mStore->fitLastPicture(); });
 }
 
 RootLayerView::~RootLayerView() { mStore->onChange = nullptr; }
@@ -37,6 +44,11 @@ void RootLayerView::updateDisplayerLayerPosition() {
   displayLayer->setFrame(aspectFit(displayLayer->getData().shape, size()));
 }
 
-void RootLayerView::resizeEvent(QResizeEvent*) { updateDisplayerLayerPosition(); }
+void RootLayerView::resizeEvent(QResizeEvent*) {
+  updateDisplayerLayerPosition();
+  displayLayer ? mResizeEnd.start() : mStore->fitLastPicture();
+}
+
+void RootLayerView::setCoveredHeight(int height) { mStore->setCoveredHeight(height); }
 
 void RootLayerView::paintEvent(QPaintEvent*) { QPainter(this).fillRect(rect(), Qt::black); }

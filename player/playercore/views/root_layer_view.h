@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QTimer>
 #include <QWidget>
 
 #include <memory>
@@ -24,6 +25,7 @@ class RootLayerView : public QWidget, public MXCoreSchemePlayerView {
   // Black until the next picture.
   void stopPlay();
   QRectF eaglFrameRect() const override { return geometry(); }
+  void setCoveredHeight(int height) override;
 
  protected:
   void paintEvent(QPaintEvent*) override;
@@ -36,4 +38,5 @@ class RootLayerView : public QWidget, public MXCoreSchemePlayerView {
   const std::shared_ptr<FrameStore> mStore;
   std::unique_ptr<DisplayLayer> displayLayer;
   bool started = false;
+  QTimer mResizeEnd;
 };

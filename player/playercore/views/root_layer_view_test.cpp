@@ -120,6 +120,48 @@ class Surfaces : public testing::TestWithParam<SurfaceKind> {
 INSTANTIATE_TEST_SUITE_P(, Surfaces, testing::Values(SurfaceKind::kPlain, SurfaceKind::kOpenGL),
                          [](const auto& row) { return row.index == 0 ? "Plain" : "OpenGL"; });
 
+// Stripes that only the full size can show.
+struct Stripes {
+  Stripes() {
+    for (size_t at = 0; at < luma->size(); ++at) (*luma)[at] = at / 4 % 2 ? 235 : 16;
+    frame = {.strides = {kWidth, kWidth, kWidth},
+             .width = kWidth,
+             .height = kHeight,
+             .planes = {luma->data(), chroma->data(), chroma->data()},
+             .owner = std::make_shared<std::pair<Plane, Plane>>(luma, chroma)};
+  }
+
+  static constexpr int kWidth = 640, kHeight = 480;
+  using Plane = std::shared_ptr<std::vector<uint8_t>>;
+  const Plane luma = std::make_shared<std::vector<uint8_t>>(kWidth * kHeight);
+  const Plane chroma = std::make_shared<std::vector<uint8_t>>(kWidth * kHeight, 128);
+  FrameDescriptor frame;
+};
+
+TEST_P(Surfaces, APausedPictureIsSharpAgainAfterItsWindowHasGrown) {
+  window.resize(160, 120);
+  QTest::qWait(50);
+  deliver(RENDER_EVENT_FRAME, Stripes().frame);
+  ASSERT_TRUE(support::runUntil([&] { return display.displayView()->takenPictures() > 0; }));
+  window.resize(Stripes::kWidth, Stripes::kHeight);
+  EXPECT_TRUE(shows({321, 240}, Qt::black));
+  EXPECT_TRUE(shows({325, 240}, Qt::white));
+}
+
+TEST_P(Surfaces, TheFirstPictureWaitsForTheSizeOfAHiddenWindow) {
+  window.hide();
+  auto* const view = new RootLayerView;
+  window.setSchemePlayerView(view);
+  display.setDisplayView(view->frameStore());
+  deliver(RENDER_EVENT_FRAME, Stripes().frame);
+  QTest::qWait(50);
+  EXPECT_EQ(view->frameStore()->takenPictures(), GetParam() == SurfaceKind::kPlain ? 0u : 1u);
+  window.resize(Stripes::kWidth, Stripes::kHeight);
+  window.show();
+  EXPECT_TRUE(shows({321, 240}, Qt::black));
+  EXPECT_TRUE(shows({325, 240}, Qt::white));
+}
+
 TEST_P(Surfaces, PicturesHaveTheirTrueColoursAndShape) {
   const struct {
     QSize size;
