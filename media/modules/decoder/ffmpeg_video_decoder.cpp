@@ -190,7 +190,7 @@ void CModuleFFMpegVideoDecoder::OnRun() {
 int32_t CModuleFFMpegVideoDecoder::ProcessOwnCmd(SCmd& cmd) {
   switch (cmd.code) {
     case CMD_SEEK:
-      if (int64_t position = 0; cmd.param.findInt64("position", &position)) return ME_OK;
+      if (cmd.param.findInt64("position", &mSeekTarget)) return ME_OK;
       ZudLogReport(LOG_ALWAYS, kTag,
                    "CModuleFFMpegVideoDecoder find accurate seek position error!");
       return ME_NO_TARGET;
@@ -213,6 +213,7 @@ void CModuleFFMpegVideoDecoder::DoRest() {
   CVideoDecoder::DoRest();
   mLateness.Reset();
   mPtsChooser.Reset();
+  mSeekTarget = 0;
 }
 
 int32_t CModuleFFMpegVideoDecoder::ForceStop() {

@@ -43,6 +43,8 @@ class CModuleFFMpegVideoDecoder : public CVideoDecoder {
   // Posts one of the pictures that the decoder holds back: ME_MORE, or ME_FAILED with none left.
   int32_t FlushDecoderFrames();
 
+  // Before the target of an accurate seek, only what other pictures need is decoded.
+  void HurryToTarget();
   bool SkipsPacket(const AVPacket& packet);
   bool CanDropFrame(const AVPacket& packet) const;
 
@@ -57,6 +59,7 @@ class CModuleFFMpegVideoDecoder : public CVideoDecoder {
   LatenessControl mLateness;
   PtsChooser mPtsChooser;
   int64_t mLastPts = -1;  // of the last picture
+  int64_t mSeekTarget = 0;
 
   int32_t mRetryCount = 0;  // packets that failed since the last picture
   int32_t mFramesHeld = 0;

@@ -12,6 +12,7 @@ extern "C" {
 #include "common/osal/zud_log.h"
 #include "media/modules/decoder/ffmpeg_video_decoder.h"
 #include "media/rezav/base/codec_context.h"
+#include "media/rezav/base/seek_window.h"
 #include "media/rezav/config/config.h"
 #include "media/rezav/utils/bitstream.h"
 
@@ -63,6 +64,7 @@ int32_t CModuleFFMpegVideoDecoder::DecodeVideo(std::vector<CGBuffer>& pictures) 
   ZudLogPrint(LOG_VERBOSE, kTag, "Decoder get data(%p):%d,%d,%d,%d====size:%d\n",
               static_cast<void*>(packet->data), head[0], head[1], head[2], head[3], packet->size);
   if (SkipsPacket(*packet)) return ME_MORE;
+  HurryToTarget();
 
   std::vector<sp<AVFrame>> frames;
   const int64_t start = SteadyUs();
@@ -133,6 +135,13 @@ int32_t CModuleFFMpegVideoDecoder::FlushDecoderFrames() {
   const int64_t pts = ChooseDrainedPts(*frame);
   return PostPicture(MakePicture(std::move(frame), pts, "2"), false, "2") == ME_FAILED ? ME_FAILED
                                                                                        : ME_MORE;
+}
+
+// Each decoding thread takes the choice over with its packet.
+void CModuleFFMpegVideoDecoder::HurryToTarget() {
+  const int64_t pts = mCurBuffer.pts;
+  const bool unseen = pts != AV_NOPTS_VALUE && pts < mSeekTarget - kMaxBeforeTarget;
+  mpCodec->skip_frame = unseen ? AVDISCARD_NONREF : AVDISCARD_DEFAULT;
 }
 
 bool CModuleFFMpegVideoDecoder::SkipsPacket(const AVPacket& packet) {

@@ -24,9 +24,17 @@ enum SeekMode : int32_t {
 constexpr size_t kFewestSamples = 50;
 constexpr int64_t kNearKeyMs = 1000;
 constexpr int64_t kEarlyMs = kMaxBeforeTarget / kTicksPerMs;
+constexpr int64_t kLongSoundMs = 100;
 
 const char* TrackName(const QueuedSample& sample) {
   return sample.type == MEDIA_VIDEO ? "video" : "audio";
+}
+
+// How long before the target a sample may begin. Some codecs pack a second of sound, which would be
+// missed if it were left out.
+int64_t EarlyMs(const QueuedSample& sample) {
+  const bool longSound = sample.type == MEDIA_AUDIO && sample.duration > kLongSoundMs;
+  return longSound ? sample.duration : kEarlyMs;
 }
 
 bool IsPictureOrSound(const QueuedSample& sample) {
@@ -165,7 +173,7 @@ void CHalSourcerQueue::DropBeforeTarget(int64_t targetMs) {
     } else if (!IsPictureOrSound(sample)) {
       ZudLogPrint(LOG_DEBUG, mTag, "[accurate]:SeekBufferQueue invalid stream index(%d)",
                   sample.packet->stream_index);
-    } else if (found || targetMs - pts <= kEarlyMs) {
+    } else if (found || targetMs - pts <= EarlyMs(sample)) {
       if (ReachesTarget(sample)) PostFirstFrameMsgAfterSeek(sample);
       ZudLogPrint(LOG_DEBUG, mTag,
                   "[accurate]:inbuffer %s PostFirstFrameMsgAfterSeek pts(%ld), pos(%zu)!",
@@ -198,7 +206,7 @@ bool CHalSourcerQueue::PassesAccurateFilter(const QueuedSample& sample) {
   // Once reading has come by the target, nothing is too late: a track may have a gap there.
   if (pts - kMaxAfterTarget <= mLastSeek) mSeek.landed = true;
   const bool found = sample.type == MEDIA_VIDEO ? mSeek.videoFound : mSeek.audioFound;
-  if (found || (mSeek.landed && pts + kMaxBeforeTarget >= mLastSeek)) {
+  if (found || (mSeek.landed && pts + EarlyMs(sample) * kTicksPerMs >= mLastSeek)) {
     ZudLogPrint(LOG_DEBUG, mTag,
                 "[accurate]: %s PostFirstFrameMsgAfterSeek pts(%ld), mLastSeek(%ld)!",
                 TrackName(sample), pts, mLastSeek);
