@@ -96,7 +96,7 @@ TEST(FFmpegSourcer, AnAccurateSeekIntoTheGapOfOneTrackLosesNoLaterSound) {
   const struct {
     const char* gap;
     int64_t firstSound;
-  } cases[] = {{"-vf trim=end=1", 2700}, {"-af 'aselect=lt(t\\,1)+gt(t\\,13)'", 13000}};
+  } cases[] = {{"-vf trim=end=1", 3000}, {"-af 'aselect=lt(t\\,1)+gt(t\\,13)'", 13000}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.gap);
     SourcerRig rig;

@@ -25,6 +25,7 @@ constexpr size_t kFewestSamples = 50;
 constexpr int64_t kNearKeyMs = 1000;
 constexpr int64_t kEarlyMs = kMaxBeforeTarget / kTicksPerMs;
 constexpr int64_t kLongSoundMs = 100;
+constexpr int64_t kLongestSoundMs = 2000;  // what lasts longer stands before a gap
 
 const char* TrackName(const QueuedSample& sample) {
   return sample.type == MEDIA_VIDEO ? "video" : "audio";
@@ -33,7 +34,8 @@ const char* TrackName(const QueuedSample& sample) {
 // How long before the target a sample may begin. Some codecs pack a second of sound, which would be
 // missed if it were left out.
 int64_t EarlyMs(const QueuedSample& sample) {
-  const bool longSound = sample.type == MEDIA_AUDIO && sample.duration > kLongSoundMs;
+  const bool longSound = sample.type == MEDIA_AUDIO && sample.duration > kLongSoundMs &&
+                         sample.duration <= kLongestSoundMs;
   return longSound ? sample.duration : kEarlyMs;
 }
 
@@ -194,7 +196,7 @@ void CHalSourcerQueue::DropBeforeTarget(int64_t targetMs) {
 }
 
 // Also reports where the seek has led. The pictures that only lead up to the target don't tell.
-bool CHalSourcerQueue::PassesAccurateFilter(const QueuedSample& sample) {
+bool CHalSourcerQueue::PassesAccurateFilter(QueuedSample& sample) {
   if (mSeek.inBuffer || (mSeek.videoFound && mSeek.audioFound)) {
     if (!sample.spare) PostFirstFrameMsgAfterSeek(sample);
     return true;
@@ -213,7 +215,11 @@ bool CHalSourcerQueue::PassesAccurateFilter(const QueuedSample& sample) {
     if (ReachesTarget(sample)) PostFirstFrameMsgAfterSeek(sample);
     return true;
   }
-  if (sample.type == MEDIA_VIDEO && !IsDisposable(sample)) return true;
+  if (sample.type == MEDIA_VIDEO && !IsDisposable(sample)) {
+    // It is gone in no time. Only what follows the target keeps a slow line from a stall.
+    if (mSourceType != SOURCE_LOCAL) sample.duration = 0;
+    return true;
+  }
   ZudLogPrint(LOG_DEBUG, mTag, "[accurate]: seek drop %s frame pts(%ld), mLastSeek(%ld)!",
               TrackName(sample), pts, mLastSeek);
   return false;

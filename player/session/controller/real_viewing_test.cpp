@@ -133,6 +133,19 @@ TEST_F(RealSession, GoesOnExactlyWhereTheViewerSeeks) {
   }
 }
 
+TEST_F(RealSession, TellsThatASeekWaitsForDataAndGivesUpInTheEnd) {
+  heard.switches = {{"cdn_timeout", "2"}, {"cdn_read_timeout", "2"}, {"enable_accurate_seek", "1"}};
+  ASSERT_TRUE(viewing.play(playlistHead(90) + entry("", 90, 90)) && heard.await(1017));
+  server.serve("/1.mp4", {.delay = std::chrono::minutes(10)});
+  heard.clear();
+  session.seekTo(80'000);
+  ASSERT_TRUE(heard.await(MEDIA_INFO_BUFFERING_START));
+  EXPECT_EQ(heard.count(MEDIA_SEEK_COMPLETE), 0u);
+  EXPECT_TRUE(waitUntil([&] {
+    return !heard.order({MEDIA_INFO_LOADING_TIMEOUT, MEDIA_INFO_PLAYING_NET_ERROR}).empty();
+  }));
+}
+
 TEST_F(RealSession, SavesThePictureOnScreenAndTellsItsName) {
   const std::string path = home / "picture.png";
   ASSERT_TRUE(viewing.play(playlistHead(30) + entry("", 90, 30)) && heard.await(1017));

@@ -59,6 +59,11 @@ CachedAdRule MirvoPlayer::loadConfigsForSource(const ParamMap& params) {
   rule.skip = remoteInteger(listener(), "player_engine_buffer", "player_cache_skip_ad", rule.skip);
   rule.timeoutUs =
       remoteInteger(listener(), "player_engine_buffer", "player_cache_ad_timeout", rule.timeoutUs);
+  const auto ask = [this](const char* key, int& setting) {
+    setting = remoteInteger(listener(), "network_retry_config", key, setting);
+  };
+  ask("enable_accurate_seek", mSettings.mEnableAccurateSeek);
+  ask("enable_accurate_seek_duration", mSettings.mEnableAccurateSeekDuration);
   logTagged("mIsLocalSource:%d, not get configs!", local);
   return rule;
 }
