@@ -25,6 +25,7 @@ constexpr int32_t kMaxFailures = 8;
 constexpr int32_t kInfoKeepsFailing = 13100;
 constexpr int32_t kInfoDroppedFrames = 1008;
 constexpr int32_t kNeverDropInDecoder = 1;  // in the drop-component mask
+constexpr int32_t kIdrSlice = 5;
 constexpr auto kDrainPause = 6ms;
 constexpr auto kDrainLimit = 600ms;
 
@@ -64,10 +65,10 @@ int32_t CModuleFFMpegVideoDecoder::DecodeVideo(std::vector<CGBuffer>& pictures) 
   ZudLogPrint(LOG_VERBOSE, kTag, "Decoder get data(%p):%d,%d,%d,%d====size:%d\n",
               static_cast<void*>(packet->data), head[0], head[1], head[2], head[3], packet->size);
   if (SkipsPacket(*packet)) return ME_MORE;
-  HurryToTarget();
 
   std::vector<sp<AVFrame>> frames;
   const int64_t start = SteadyUs();
+  HurryToTarget(*packet, frames);
   const int error = DecodePacket(*mpCodec, *packet, frames);
   const int64_t end = SteadyUs();
   mTotalDecodeUs += end - start;
@@ -137,11 +138,25 @@ int32_t CModuleFFMpegVideoDecoder::FlushDecoderFrames() {
                                                                                        : ME_MORE;
 }
 
-// Each decoding thread takes the choice over with its packet.
-void CModuleFFMpegVideoDecoder::HurryToTarget() {
+int32_t CModuleFFMpegVideoDecoder::BeginHurry() {
+  if (std::exchange(mbHurries, true)) return ME_OK;
+  return ConstructFFMpeg();
+}
+
+void CModuleFFMpegVideoDecoder::HurryToTarget(const AVPacket& packet,
+                                              std::vector<sp<AVFrame>>& frames) {
+  if (!mbHurries) return;
   const int64_t pts = mCurBuffer.pts;
   const bool unseen = pts != AV_NOPTS_VALUE && pts < mSeekTarget - kMaxBeforeTarget;
-  mpCodec->skip_frame = unseen ? AVDISCARD_NONREF : AVDISCARD_DEFAULT;
+  // Each thread takes the choice over with its packet.
+  if (unseen) mpCodec->skip_frame = AVDISCARD_NONREF;
+  if (std::exchange(mbSkipsUnneeded, unseen) && !unseen) mpCodec->skip_frame = AVDISCARD_DEFAULT;
+  if (unseen || !BeginsAnew(packet)) return;
+
+  for (sp<AVFrame> frame = NewFrame(); DrainFrame(*mpCodec, *frame) >= 0; frame = NewFrame())
+    frames.push_back(std::move(frame));
+  mbHurries = false;
+  ConstructFFMpeg();
 }
 
 bool CModuleFFMpegVideoDecoder::SkipsPacket(const AVPacket& packet) {
@@ -170,6 +185,16 @@ bool CModuleFFMpegVideoDecoder::CanDropFrame(const AVPacket& packet) const {
   ZudLogPrint(LOG_VERBOSE, kTag, "CModuleFFMpegVideoDecoder::CanDropFrame nalRef(%d), nalType(%d)",
               reference, type);
   return reference == 0 && (ZudLogGetConfig().dropComponent & kNeverDropInDecoder) == 0;
+}
+
+bool CModuleFFMpegVideoDecoder::BeginsAnew(const AVPacket& packet) const {
+  if (mpCodec->codec_id != AV_CODEC_ID_H264 || (packet.flags & AV_PKT_FLAG_KEY) == 0) return false;
+  const VideoCodecInfo& codec = mpVideoInfo->codec;
+  const ByteSpan sample = SpanOf(packet.data, packet.size);
+  if (codec.annexB) return HasIDRFrame(sample);
+  int32_t type = 0;
+  GetMP4StreamNalInfo(sample, SpanOf(codec.extradata, codec.extraSize), &type);
+  return type == kIdrSlice;
 }
 
 int64_t CModuleFFMpegVideoDecoder::ConvertPts(int64_t pts) const {
