@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "common/osal/clock_time.h"
+#include "common/osal/number_text.h"
 #include "tests/session_rig/real_viewing.h"
 #include "tests/support/wait_until.h"
 
@@ -77,6 +78,34 @@ void measureSession(const std::string& low, const std::string& high, int seconds
   }
   std::cout << "memory_last_mb " << residentMegabytes() << '\n';
   measureSwitch(viewing, playlist(low, seconds), playlist(high, seconds));
+}
+
+void measureSeeks(const std::string& url, int seconds, std::span<const char* const> targets) {
+  constexpr int64_t kPictureMs = 50;
+  rig::RealViewing viewing;
+  viewing.heard->switches = {{"enable_accurate_seek", "1"},
+                             {"enable_accurate_seek_duration", std::to_string(seconds)}};
+  begin(viewing, playlist(url, seconds));
+  std::vector<int64_t> times;
+  for (const char* target : targets) {
+    const int64_t targetMs = LeadingInt32(target) * int64_t{1000};
+    const int64_t start = SteadyUs();
+    viewing.session.seekTo(static_cast<int>(targetMs));
+    need(support::waitUntil([&] {
+           const int64_t past = viewing.pictures().back().timeMs - targetMs;
+           return past >= -kPictureMs && past < 10 * kPictureMs;
+         }),
+         "the picture of a seek's target");
+    const auto pictures = viewing.pictures();
+    const auto first = std::ranges::find_if(pictures, [&](const auto& picture) {
+      return picture.shownUs > start && std::abs(picture.timeMs - targetMs) < 10 * kPictureMs;
+    });
+    times.push_back((first->shownUs - start) / 1000);
+    need(viewing.heard->await(MEDIA_SEEK_COMPLETE, times.size()), "the end of a seek");
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  }
+  std::ranges::sort(times);
+  std::cout << "seek_ms " << times.at(times.size() / 2) << '\n';
 }
 
 void proveStalls(const std::string& url, int seconds, int server) {

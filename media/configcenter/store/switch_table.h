@@ -328,6 +328,7 @@ inline constexpr std::span<const SwitchRow> kAll[] = {
 inline constexpr SwitchRow kApplicationOnly[] = {
     {31, "multi_task_config"},
     {42, "enable_ad_netcache"},
+    {51, "snapshot_stream_type"},
     {67, "midad_speed_limit"},
     {94, "live_play_low_speed_type"},
     {101, "enable_netcache_httpflv"},

@@ -171,19 +171,19 @@ TEST_F(Consumers, HoldPicturesThatSetInLateBehindTheFirstUntilTheirTime) {
   EXPECT_TRUE(waitUntil([&] { return ShownMs() == std::vector<int64_t>{6000, 6040, 6080}; }));
 }
 
-TEST_F(Consumers, GoOnBehindAGapAtTheTargetOfASeekWhenTheClockIsThere) {
+TEST_F(Consumers, ShowTheStillThatReachesOverTheTargetOfASeekUntilItsTimeIsOver) {
   AddVideo();
   stage.clock->Pause();
   stage.observer->SyncTime(6 * kTicksPerSecond);
   SCmd seek(CMD_SEEK);
   seek.param.setInt64("position", 6 * kTicksPerSecond);
   stage.Send(seek);
-  for (const int64_t ms : {1960, 20000, 20040}) FeedPicture(ms * kTicksPerMs);
+  for (const int64_t ms : {1920, 1960, 20000, 20040}) FeedPicture(ms * kTicksPerMs);
   Begin();
   EXPECT_FALSE(waitUntil([&] { return ShownMs().size() > 1; }, std::chrono::milliseconds(300)));
 
   stage.observer->SyncTime(20040 * kTicksPerMs);
-  EXPECT_TRUE(waitUntil([&] { return ShownMs() == std::vector<int64_t>{20000, 20040}; }));
+  EXPECT_TRUE(waitUntil([&] { return ShownMs() == std::vector<int64_t>{1960, 20000, 20040}; }));
 }
 
 TEST_F(Consumers, PacePicturesOfAnUnknownRate) {
@@ -225,15 +225,26 @@ TEST_F(Consumers, DropPicturesAroundAnAccurateSeekAndSyncAnew) {
   SCmd seek(CMD_SEEK);
   seek.param.setInt64("position", kTarget);
   for (const SCmd& cmd : {SCmd(CMD_FLUSH), SCmd(CMD_RESET), seek}) stage.Send(cmd);
-  for (const int64_t pts : {kTarget + 810001, kTarget - 27001, kTarget - 27000}) FeedPicture(pts);
+  for (const int64_t pts : {kTarget + 810001, kTarget - 451, kTarget - 450}) FeedPicture(pts);
   ASSERT_TRUE(Reported(MSG_BEGIN_PLAYBACK));
 
-  EXPECT_THAT(ShownMs(), ElementsAre(9700));
+  EXPECT_THAT(ShownMs(), ElementsAre(9995));
   int64_t first = 0;
   stage.Messages(MSG_BEGIN_PLAYBACK)[0].param.findInt64("first pts", &first);
-  EXPECT_EQ(first, kTarget - 27000);
+  EXPECT_EQ(first, kTarget - 450);
   ASSERT_EQ(stage.Messages(MSG_DATASOURCE_INFO).size(), 1u);
   EXPECT_EQ(Int32Of(stage.Messages(MSG_DATASOURCE_INFO)[0], "info_code"), 1010);
+}
+
+TEST_F(Consumers, ShowTheLastPictureBeforeASeekBeyondTheEndOfThePictures) {
+  AddVideo();
+  SCmd seek(CMD_SEEK);
+  seek.param.setInt64("position", 1000 * kTicksPerMs);
+  stage.Send(seek);
+  for (const int64_t ms : {880, 920}) FeedPicture(ms * kTicksPerMs);
+  stage.Feed(EndOfStream(MEDIA_VIDEO));
+  ASSERT_TRUE(Reported(MSG_PLAYBACK_EOS));
+  EXPECT_THAT(ShownMs(), ElementsAre(920));
 }
 
 TEST_F(Consumers, ShowOnlyTheLatestOfThePicturesThatAreDue) {

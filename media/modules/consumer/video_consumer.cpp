@@ -34,6 +34,8 @@ constexpr int kMaxSpeedTerm = 1000;
 // For a film that tells none: without a rate, no picture would wait for its time.
 constexpr ZudRational kAssumedFrameRate{25, 1};
 constexpr int32_t kDropMaskRenderAll = 2;
+// A picture that comes so long after the target of a seek is not yet due.
+constexpr int64_t kLateBeginning = 300 * kTicksPerMs;
 }  // namespace
 
 const SModuleRegEntry CModuleHALVideoConsumer::kEntry{kName, CreateModule<CModuleHALVideoConsumer>,
@@ -107,8 +109,14 @@ void CModuleHALVideoConsumer::PerformFirstSync() {
   }
   ZudAssert(mCurBuffer.GetBufferType() == ETYPE_BUFFER_DATA,
             "mCurBuffer.GetBufferType() == ETYPE_BUFFER_DATA");
-  const int64_t pts = mCurBuffer.pts;
-  ProcessCurrentBuffer();
+  int64_t pts = mCurBuffer.pts;
+  const int64_t target = mRenderPos;
+  const bool late = target != kNoTarget && av_sat_sub64(pts, target) > kLateBeginning;
+  if (late && !mbMainConsumer && ShowLastBeforeTarget()) {
+    pts = target;  // the next picture stays in hand
+  } else {
+    ProcessCurrentBuffer();
+  }
   if (!PassesAccurateSeek(pts)) {
     ZudLogPrint(LOG_ERROR, kTag, "[accurate]:PerformFirstSync not reach start pos, pts(%ld)", pts);
     return;
@@ -136,20 +144,30 @@ bool CModuleHALVideoConsumer::PassesAccurateSeek(int64_t pts) {
   int64_t target = mRenderPos;
   if (target == kNoTarget) return true;
   const int64_t past = av_sat_sub64(pts, target);
-  if (past < -kMaxBeforeTarget) mbLedUpToTarget = true;
   // Far behind the target lie the pictures from before a seek back, but also those after a gap.
-  const bool stale = past > kMaxAfterTarget && !mbLedUpToTarget && !mbBegunWithoutPicture;
+  const bool ledUp = mLastBeforeTarget.GetBufferType() == ETYPE_BUFFER_DATA;
+  const bool stale = past > kMaxAfterTarget && !ledUp && !mbBegunWithoutPicture;
   if (past < -kMaxBeforeTarget || stale) {
     ZudLogPrint(LOG_ERROR, kTag,
                 "CModuleHALVideoConsumer accurate seek drop frame pts(%ld), mRenderPos(%ld)!", pts,
                 target);
     return false;
   }
-  if (past > kMaxBeforeTarget && !mbMainConsumer) AwaitClock();
+  if (past > kLateBeginning && !mbMainConsumer) AwaitClock();
   NotifyInfoCode(kInfoAccurateSeekDone);
   ZudLogPrint(LOG_VERBOSE, kTag, "VideoConsumer accurate seek start pos(%ld), target(%ld)!", pts,
               target);
+  mLastBeforeTarget.Reset();
   mRenderPos.compare_exchange_strong(target, kNoTarget);  // a newer target stays
+  return true;
+}
+
+bool CModuleHALVideoConsumer::ShowLastBeforeTarget() {
+  if (mLastBeforeTarget.GetBufferType() != ETYPE_BUFFER_DATA || OpenDevice() != ME_OK) return false;
+  std::swap(mCurBuffer, mLastBeforeTarget);
+  Render(2);
+  std::swap(mCurBuffer, mLastBeforeTarget);
+  mLastBeforeTarget.Reset();
   return true;
 }
 
@@ -184,6 +202,8 @@ int32_t CModuleHALVideoConsumer::ProcessCurrentBuffer() {
     } else {
       ZudLogPrint(LOG_ERROR, kTag, "%s, OutputBuffer Failed, Try next", kName);
     }
+  } else if (mCurBuffer.pts < mRenderPos) {
+    mLastBeforeTarget = mCurBuffer;
   }
   ReturnBuffer();
   return ME_OK;
@@ -300,6 +320,7 @@ int32_t CModuleHALVideoConsumer::Render(int32_t announcedFrame) {
 
 int32_t CModuleHALVideoConsumer::NotifyEOS() {
   ZudLogPrint(LOG_VERBOSE, kTag, "%s", "NotifyEOS");
+  if (mRenderPos != kNoTarget) ShowLastBeforeTarget();
   if (mbMainConsumer) ReportEndCode(mCurBuffer.parameter);  // else the sound does
   const int32_t result = ReportEndOfStream();
   mpOutputs->PauseModuleHal(this);
@@ -363,5 +384,6 @@ void CModuleHALVideoConsumer::DoReset() {
   ZudLogPrint(LOG_ALWAYS, kTag, "DoRest");
   CHALConsumer::DoReset();
   mpRateControl->Restart();
-  mbLedUpToTarget = mbBegunWithoutPicture = false;
+  mLastBeforeTarget.Reset();
+  mbBegunWithoutPicture = false;
 }

@@ -31,6 +31,8 @@ class CModuleHALVideoConsumer : public CHALConsumer {
   void ReportFirstFrame();
   // False for a picture that lies too far from the target of an accurate seek.
   bool PassesAccurateSeek(int64_t pts);
+  // Shows the last picture from before the target, when the film goes on long after it or ends.
+  bool ShowLastBeforeTarget();
   void SyncCurrentBuffer() override;
   // True, after a moment's sleep, for a picture whose time is still far off.
   bool HoldBackPicture();
@@ -58,7 +60,7 @@ class CModuleHALVideoConsumer : public CHALConsumer {
   std::atomic<int32_t> mAVUnsyncCount{0};
 
   // Both since the last reset.
-  bool mbLedUpToTarget = false;  // a picture from before the target has come
+  CGBuffer mLastBeforeTarget;  // empty when none has come
   bool mbBegunWithoutPicture = false;
 
   sp<IVideoOutputHAL> mpOutput;

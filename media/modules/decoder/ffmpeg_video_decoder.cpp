@@ -89,7 +89,6 @@ int32_t CModuleFFMpegVideoDecoder::Construct() {
     NotifyInfoCode(kInfoConstructFailed);
     return error;
   }
-  mpVideoInfo->dec_process.context = mpCodec.get();
   mpWorkQ->GetThread()->SetPriority(kPriority);
   if (ZudLogGetConfig().dumpOption == "ves") OpenDumpFile();
   ZudLogReport(LOG_ALWAYS, kTag, "Construct done.");
@@ -148,11 +147,13 @@ int32_t CModuleFFMpegVideoDecoder::ConstructFFMpeg() {
   ZudLogPrint(LOG_VERBOSE, kTag, "ConstructFFMpeg(%s) extradata:%p,%d,    wxh%dx%d\n",
               decoder->name, static_cast<void*>(codec.extradata), codec.extraSize, codec.width,
               codec.height);
+  if (mbHurries) context->thread_count = 0;  // as many as the machine has
   if (const int error = avcodec_open2(context.get(), decoder, nullptr); error < 0) {
     ZudLogPrint(LOG_ERROR, kTag, "avcodec_open failed %d\n", error);
     return ME_FAILED;
   }
   mpCodec = std::move(context);
+  mpVideoInfo->dec_process.context = mpCodec.get();
   return ME_OK;
 }
 
@@ -193,7 +194,7 @@ void CModuleFFMpegVideoDecoder::OnRun() {
 int32_t CModuleFFMpegVideoDecoder::ProcessOwnCmd(SCmd& cmd) {
   switch (cmd.code) {
     case CMD_SEEK:
-      if (int64_t position = 0; cmd.param.findInt64("position", &position)) return ME_OK;
+      if (cmd.param.findInt64("position", &mSeekTarget)) return BeginHurry();
       ZudLogReport(LOG_ALWAYS, kTag,
                    "CModuleFFMpegVideoDecoder find accurate seek position error!");
       return ME_NO_TARGET;
@@ -216,6 +217,7 @@ void CModuleFFMpegVideoDecoder::DoRest() {
   CVideoDecoder::DoRest();
   mLateness.Reset();
   mPtsChooser.Reset();
+  mSeekTarget = 0;
 }
 
 int32_t CModuleFFMpegVideoDecoder::ForceStop() {

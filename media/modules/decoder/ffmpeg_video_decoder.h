@@ -44,10 +44,17 @@ class CModuleFFMpegVideoDecoder : public CVideoDecoder {
   // Posts one of the pictures that the decoder holds back: ME_MORE, or ME_FAILED with none left.
   int32_t FlushDecoderFrames(bool force = false);
 
+  // Up to the target of an accurate seek, several threads decode only what other pictures need.
+  // They take much memory, so they go with the next sequence of pictures; what they still hold is
+  // added to `frames`.
+  int32_t BeginHurry();
+  void HurryToTarget(const AVPacket& packet, std::vector<sp<AVFrame>>& frames);
   bool SkipsPacket(const AVPacket& packet);
   // True for a packet to pass over, so that the pictures catch up with the clock.
   bool CatchesUp(const AVPacket& packet);
   bool CanDropFrame(const AVPacket& packet) const;
+  // True when no picture from here on needs one before; false where that isn't known.
+  bool BeginsAnew(const AVPacket& packet) const;
 
   int64_t ConvertPts(int64_t pts) const;
   int64_t ChoosePts(const AVFrame& frame);
@@ -60,6 +67,9 @@ class CModuleFFMpegVideoDecoder : public CVideoDecoder {
   LatenessControl mLateness;
   PtsChooser mPtsChooser;
   int64_t mLastPts = -1;  // of the last picture
+  int64_t mSeekTarget = 0;
+  bool mbHurries = false;
+  bool mbSkipsUnneeded = false;
 
   int32_t mRetryCount = 0;  // packets that failed since the last picture
   int32_t mFramesHeld = 0;

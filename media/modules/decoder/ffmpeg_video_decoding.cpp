@@ -12,6 +12,7 @@ extern "C" {
 #include "common/osal/zud_log.h"
 #include "media/modules/decoder/ffmpeg_video_decoder.h"
 #include "media/rezav/base/codec_context.h"
+#include "media/rezav/base/seek_window.h"
 #include "media/rezav/config/config.h"
 #include "media/rezav/utils/bitstream.h"
 
@@ -27,6 +28,7 @@ constexpr int32_t kNeverDropInDecoder = 1;  // in the drop-component mask
 constexpr int64_t kLateTicks = kTicksPerSecond / 10;
 constexpr int64_t kVeryLateTicks = 2 * kTicksPerSecond;
 constexpr int64_t kClockJumpTicks = 10 * kTicksPerSecond;  // no machine falls that far behind
+constexpr int32_t kIdrSlice = 5;
 constexpr auto kDrainPause = 6ms;
 constexpr auto kDrainLimit = 600ms;
 
@@ -69,6 +71,7 @@ int32_t CModuleFFMpegVideoDecoder::DecodeVideo(std::vector<CGBuffer>& pictures) 
 
   std::vector<sp<AVFrame>> frames;
   const int64_t start = SteadyUs();
+  HurryToTarget(*packet, frames);
   const int error = DecodePacket(*mpCodec, *packet, frames);
   const int64_t end = SteadyUs();
   mTotalDecodeUs += end - start;
@@ -144,6 +147,27 @@ int32_t CModuleFFMpegVideoDecoder::FlushDecoderFrames(bool force) {
                                                                                        : ME_MORE;
 }
 
+int32_t CModuleFFMpegVideoDecoder::BeginHurry() {
+  if (std::exchange(mbHurries, true)) return ME_OK;
+  return ConstructFFMpeg();
+}
+
+void CModuleFFMpegVideoDecoder::HurryToTarget(const AVPacket& packet,
+                                              std::vector<sp<AVFrame>>& frames) {
+  if (!mbHurries) return;
+  const int64_t pts = mCurBuffer.pts;
+  const bool unseen = pts != AV_NOPTS_VALUE && pts < mSeekTarget - kMaxBeforeTarget;
+  // Each thread takes the choice over with its packet.
+  if (unseen) mpCodec->skip_frame = AVDISCARD_NONREF;
+  if (std::exchange(mbSkipsUnneeded, unseen) && !unseen) mpCodec->skip_frame = AVDISCARD_DEFAULT;
+  if (unseen || !BeginsAnew(packet)) return;
+
+  for (sp<AVFrame> frame = NewFrame(); DrainFrame(*mpCodec, *frame) >= 0; frame = NewFrame())
+    frames.push_back(std::move(frame));
+  mbHurries = false;
+  ConstructFFMpeg();
+}
+
 bool CModuleFFMpegVideoDecoder::SkipsPacket(const AVPacket& packet) {
   if (CatchesUp(packet)) return true;
   if (!mLateness.IsDropCandidate()) return false;
@@ -189,6 +213,16 @@ bool CModuleFFMpegVideoDecoder::CanDropFrame(const AVPacket& packet) const {
   ZudLogPrint(LOG_VERBOSE, kTag, "CModuleFFMpegVideoDecoder::CanDropFrame nalRef(%d), nalType(%d)",
               reference, type);
   return reference == 0 && (ZudLogGetConfig().dropComponent & kNeverDropInDecoder) == 0;
+}
+
+bool CModuleFFMpegVideoDecoder::BeginsAnew(const AVPacket& packet) const {
+  if (mpCodec->codec_id != AV_CODEC_ID_H264 || (packet.flags & AV_PKT_FLAG_KEY) == 0) return false;
+  const VideoCodecInfo& codec = mpVideoInfo->codec;
+  const ByteSpan sample = SpanOf(packet.data, packet.size);
+  if (codec.annexB) return HasIDRFrame(sample);
+  int32_t type = 0;
+  GetMP4StreamNalInfo(sample, SpanOf(codec.extradata, codec.extraSize), &type);
+  return type == kIdrSlice;
 }
 
 int64_t CModuleFFMpegVideoDecoder::ConvertPts(int64_t pts) const {

@@ -162,6 +162,25 @@ TEST(VideoDecoder, ShowsNothingOldAfterASeekAlsoFromTheEnd) {
   }
 }
 
+TEST(VideoDecoder, LosesNoPictureFromTheTargetOfASeekOnThoughItHurriesThere) {
+  for (const MediaOptions& film :
+       {Film(), Film("libx264", "ts"), Film("libx265", "mkv", kQuietX265)}) {
+    SCOPED_TRACE(film.video + " " + film.container);
+    DecoderRig rig(film);
+    ASSERT_TRUE(rig.Start(kSoftware));
+    rig.FlushForSeek();
+    const int64_t target = rig.sourcer->packets[0].pts + 12 * kFrameTicks;
+    SCmd seek(CMD_SEEK);
+    seek.param.setInt64("position", target);
+    ASSERT_EQ(rig.Send(seek), ME_OK);
+    std::vector<CGBuffer> pictures = rig.Decode(rig.sourcer->packets);
+    EXPECT_LT(pictures.size(), 50u);
+    std::erase_if(pictures, [&](const CGBuffer& picture) { return picture.pts < target; });
+    EXPECT_EQ(pictures.size(), 38u);
+    EXPECT_TRUE(AreEvenlySpaced(pictures) && EndsLikeReference(rig, pictures));
+  }
+}
+
 TEST(VideoDecoder, KeepsPicturesInOrderWhenTimeJumpsBackSoonAfterTheStart) {
   DecoderRig rig(Film());
   ASSERT_TRUE(rig.Start(kSoftware));

@@ -233,9 +233,9 @@ TEST_F(CorvixSourcer, ReportsWhereEachSeekHasLed) {
     int64_t target, first;
     bool inBuffer;
   } cases[] = {{false, 10500, 10000, true},
-               {true, 21300, 21000, true},
+               {true, 21300, 21320, true},
                {false, 5000, 4000, false},
-               {true, 1500, 1200, false}};
+               {true, 1500, 1520, false}};
   for (size_t seeks = 0; const auto& c : cases) {
     rig.config->SetInt32("source enable accurate seek", c.accurate);
     rig.Seek(c.target);

@@ -96,7 +96,7 @@ TEST(FFmpegSourcer, AnAccurateSeekIntoTheGapOfOneTrackLosesNoLaterSound) {
   const struct {
     const char* gap;
     int64_t firstSound;
-  } cases[] = {{"-vf trim=end=1", 2700}, {"-af 'aselect=lt(t\\,1)+gt(t\\,13)'", 13000}};
+  } cases[] = {{"-vf trim=end=1", 3000}, {"-af 'aselect=lt(t\\,1)+gt(t\\,13)'", 13000}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.gap);
     SourcerRig rig;
@@ -137,8 +137,8 @@ TEST(FFmpegSourcer, SeeksToAKeyFrameAndAccuratelyDropsTheSoundBeforeTheTarget) {
     int64_t target, picture, sound;
     bool inBuffer;
   } cases[] = {{7, false, 6500, 6000, 6000, true},    {7, false, 7300, 8000, 8000, true},
-               {6, false, 7300, 6000, 6000, false},   {7, true, 7300, 6000, 7000, true},
-               {6, true, 7300, 6000, 7000, false},    {7, true, 2900, 2000, 2600, false},
+               {6, false, 7300, 6000, 6000, false},   {7, true, 7300, 6000, 7300, true},
+               {6, true, 7300, 6000, 7300, false},    {7, true, 2900, 2000, 2900, false},
                {7, false, 11500, 10000, 10000, false}};
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::Message() << c.mode << " " << c.accurate << " " << c.target);

@@ -226,7 +226,7 @@ class CHalSourcerQueue : public CActiveObject, public CHalSourcer {
   std::optional<size_t> FindSeekKey(int64_t targetMs) const;
   void DropBeforeTarget(int64_t targetMs);
   bool ReachesTarget(const QueuedSample& sample);
-  bool PassesAccurateFilter(const QueuedSample& sample);
+  bool PassesAccurateFilter(QueuedSample& sample);
   bool IsDisposable(const QueuedSample& sample) const;
   void PostFirstFrameMsgAfterSeek(const QueuedSample& sample);
   void CalcSeekBufferHighDuration();

@@ -25,9 +25,19 @@ constexpr size_t kFewestSamples = 50;
 constexpr int64_t kNearKeyMs = 1000;
 constexpr int64_t kLittleSoundUs = 100000;  // that may be missing after a seek
 constexpr int64_t kEarlyMs = kMaxBeforeTarget / kTicksPerMs;
+constexpr int64_t kLongSoundMs = 100;
+constexpr int64_t kLongestSoundMs = 2000;  // what lasts longer stands before a gap
 
 const char* TrackName(const QueuedSample& sample) {
   return sample.type == MEDIA_VIDEO ? "video" : "audio";
+}
+
+// How long before the target a sample may begin. Some codecs pack a second of sound, which would be
+// missed if it were left out.
+int64_t EarlyMs(const QueuedSample& sample) {
+  const bool longSound = sample.type == MEDIA_AUDIO && sample.duration > kLongSoundMs &&
+                         sample.duration <= kLongestSoundMs;
+  return longSound ? sample.duration : kEarlyMs;
 }
 
 bool IsPictureOrSound(const QueuedSample& sample) {
@@ -176,7 +186,7 @@ void CHalSourcerQueue::DropBeforeTarget(int64_t targetMs) {
     } else if (!IsPictureOrSound(sample)) {
       ZudLogPrint(LOG_DEBUG, mTag, "[accurate]:SeekBufferQueue invalid stream index(%d)",
                   sample.packet->stream_index);
-    } else if (found || targetMs - pts <= kEarlyMs) {
+    } else if (found || targetMs - pts <= EarlyMs(sample)) {
       if (ReachesTarget(sample)) PostFirstFrameMsgAfterSeek(sample);
       ZudLogPrint(LOG_DEBUG, mTag,
                   "[accurate]:inbuffer %s PostFirstFrameMsgAfterSeek pts(%ld), pos(%zu)!",
@@ -197,7 +207,7 @@ void CHalSourcerQueue::DropBeforeTarget(int64_t targetMs) {
 }
 
 // Also reports where the seek has led. The pictures that only lead up to the target don't tell.
-bool CHalSourcerQueue::PassesAccurateFilter(const QueuedSample& sample) {
+bool CHalSourcerQueue::PassesAccurateFilter(QueuedSample& sample) {
   if (mSeek.inBuffer || (mSeek.videoFound && mSeek.audioFound)) {
     if (!sample.spare) PostFirstFrameMsgAfterSeek(sample);
     return true;
@@ -209,14 +219,18 @@ bool CHalSourcerQueue::PassesAccurateFilter(const QueuedSample& sample) {
   // Once reading has come by the target, nothing is too late: a track may have a gap there.
   if (pts - kMaxAfterTarget <= mLastSeek) mSeek.landed = true;
   const bool found = sample.type == MEDIA_VIDEO ? mSeek.videoFound : mSeek.audioFound;
-  if (found || (mSeek.landed && pts + kMaxBeforeTarget >= mLastSeek)) {
+  if (found || (mSeek.landed && pts + EarlyMs(sample) * kTicksPerMs >= mLastSeek)) {
     ZudLogPrint(LOG_DEBUG, mTag,
                 "[accurate]: %s PostFirstFrameMsgAfterSeek pts(%ld), mLastSeek(%ld)!",
                 TrackName(sample), pts, mLastSeek);
     if (ReachesTarget(sample)) PostFirstFrameMsgAfterSeek(sample);
     return true;
   }
-  if (sample.type == MEDIA_VIDEO && !IsDisposable(sample)) return true;
+  if (sample.type == MEDIA_VIDEO && !IsDisposable(sample)) {
+    // It is gone in no time. Only what follows the target keeps a slow line from a stall.
+    if (mSourceType != SOURCE_LOCAL) sample.duration = 0;
+    return true;
+  }
   ZudLogPrint(LOG_DEBUG, mTag, "[accurate]: seek drop %s frame pts(%ld), mLastSeek(%ld)!",
               TrackName(sample), pts, mLastSeek);
   return false;

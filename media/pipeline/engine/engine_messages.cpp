@@ -211,10 +211,7 @@ int32_t CActivePlaybackEngine::HandleMsgUnderflow(SMsg& msg) {
     if (state == EPB_STATE_STARTED) EnterState(EPB_STATE_PAUSED);
   }
   if (state == EPB_STATE_STARTED) PausePlayback();
-
-  if (FindInt32(msg.param, "hal buffer underflow during state idle") != 1) return SendAppMsg(msg);
-  ZudLogPrint(LOG_INFO, kEngineTag, "buffer underflow during hal state idle, not post to app.");
-  return ME_OK;
+  return SendAppMsg(msg);
 }
 
 int32_t CActivePlaybackEngine::HandleMsgBufferDone(SMsg& msg) {

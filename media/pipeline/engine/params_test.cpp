@@ -104,12 +104,14 @@ TEST(EngineParams, EachRequestReachesItsOwnModuleAlone) {
                {CMD_DOWNLOAD_END_POSITION, KIND_SOURCER, MEDIA_ANY},
                {CMD_DROP_FRAME, KIND_DECODER, MEDIA_VIDEO},
                {CMD_RESET_DECODER, KIND_DECODER, MEDIA_VIDEO},
-               {CMD_CHANGE_MODULE_SOURCE, KIND_SOURCER, MEDIA_ANY},
-               {CMD_SEEK, KIND_CONSUMER, MEDIA_VIDEO}};
+               {CMD_CHANGE_MODULE_SOURCE, KIND_SOURCER, MEDIA_ANY}};
   for (const auto& c : cases) {
     ASSERT_TRUE(waitUntil([&] { return !film.Heard(c.code).empty(); })) << c.code;
     EXPECT_THAT(film.Heard(c.code), ElementsAre(FieldsAre(c.kind, c.type, _))) << c.code;
   }
+  ASSERT_TRUE(waitUntil([&] { return film.Heard(CMD_SEEK).size() == 2; }));
+  EXPECT_THAT(film.Heard(CMD_SEEK), ElementsAre(FieldsAre(KIND_DECODER, MEDIA_VIDEO, _),
+                                                FieldsAre(KIND_CONSUMER, MEDIA_VIDEO, _)));
   const AMessage change = film.Heard(CMD_CHANGE_MODULE_SOURCE)[0].cmd.param;
   const char* uri = nullptr;
   const AMessage* headers = nullptr;

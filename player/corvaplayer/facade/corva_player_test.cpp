@@ -6,7 +6,10 @@
 #include <thread>
 
 #include "common/osal/whole_file.h"
+#include "media/player_types/parcel.h"
+#include "media/player_types/player_notify.h"
 #include "player/corvaplayer/facade/test_player.h"
+#include "player/corvaplayer/instance/corva_player_interface.h"
 #include "tests/fake_modules/fake_film.h"
 #include "tests/support/http_server.h"
 #include "tests/support/media_file.h"
@@ -97,6 +100,39 @@ TEST_F(CorvaPlayerTest, ASeekTellsThePositionAtWhichItLanded) {
     EXPECT_NEAR(mLandedMs, target, 500);
     ASSERT_TRUE(PlaysWithin(target + 100, target + 10000));
   }
+}
+
+// The player tells it only of the first picture of all.
+struct FirstPictureListener : IPlayerNotify {
+  void notify(int32_t, int32_t event, int32_t what, int32_t, Parcel* parcel) override {
+    if (event == MEDIA_EVENT_PREPARED) prepared = true;
+    if (event != MEDIA_EVENT_INFO_EXTEND || what != TYPE_MSG_FIRST_FRAME_TIME) return;
+    for (int time = 0; time < 12; ++time) parcel->readInt64();
+    wasSlow = parcel->readInt32();
+    ++pictures;
+  }
+  std::atomic<bool> prepared = false;
+  std::atomic<int> pictures = 0;
+  std::atomic<int> wasSlow = -1;
+};
+
+TEST_F(CorvaPlayerTest, TheFirstPictureAfterASeekIsTimedFromTheSeek) {
+  FirstPictureListener heard;
+  const auto instance = CorvaPlayerInterface::create();
+  instance->setListener(&heard, 1);
+  const SourceOptionMap options{{"long_time_4_first_frame", "3000"}};
+  ASSERT_EQ(instance->SetDataSource(LongFilm().c_str(), &options), PLAYER_OK);
+  ASSERT_EQ(instance->prepareAsync(), PLAYER_OK);
+  ASSERT_TRUE(waitUntil([&] { return heard.prepared.load(); }));
+  ASSERT_EQ(instance->start(), PLAYER_OK);
+  ASSERT_TRUE(waitUntil([&] {
+    int64_t position = 0;
+    instance->getCurrentPosition(&position);
+    return position > 3100;
+  }));
+  ASSERT_EQ(instance->seekTo(20000), PLAYER_OK);
+  ASSERT_TRUE(waitUntil([&] { return heard.pictures == 2; }));
+  EXPECT_EQ(heard.wasSlow, 0);
 }
 
 TEST_F(CorvaPlayerTest, APreloadedSourceIsUnheardUntilItIsPrepared) {

@@ -145,7 +145,8 @@ class CorvaPlayerInterface final : public CActiveObject {
   void checkFirstFrameTime(Parcel* parcel);
 
   void markSeekHandedOn();
-  void abandonSeek();
+  // A request that failed gives way to the one before, or a completion would seek to that.
+  void abandonSeek(std::optional<int64_t> previousRequest = std::nullopt);
   void resolveSeek(int32_t reached);
   int32_t handleSeek(int64_t msec, bool mayProbe);
   void seekAfterEnd(int64_t msec);
@@ -213,5 +214,5 @@ class CorvaPlayerInterface final : public CActiveObject {
   std::atomic<int64_t> mPausedTotal{0};
   std::atomic<int64_t> mPrepareStartTime{0};
   std::atomic<int64_t> mPrepareConsume{0};
-  std::atomic<int64_t> mStartCallTime{0};
+  std::atomic<int64_t> mStartCallTime{0};  // or of the seek or loop since
 };

@@ -60,6 +60,7 @@ bool CorvaPlayerInterface::track(int32_t event, int32_t ext1, int32_t ext2, Parc
       break;
     case MEDIA_EVENT_INFO_EXTEND:
       if (ext1 == TYPE_MSG_FIRST_FRAME_TIME) checkFirstFrameTime(parcel);
+      if (ext1 == TYPE_MSG_PLAYBACK_LOOP_COMPLETE) mStartCallTime = WallUs();
       break;
   }
   return true;
@@ -67,7 +68,7 @@ bool CorvaPlayerInterface::track(int32_t event, int32_t ext1, int32_t ext2, Parc
 
 // A line that is slow to bring the first picture is not throttled any further.
 void CorvaPlayerInterface::checkFirstFrameTime(Parcel* parcel) {
-  const long long prepareConsume = mPrepareConsume;
+  const long long prepareConsume = mPrepareConsume.exchange(0);  // the next one waits for none
   const long long startConsume = WallUs() - mStartCallTime;
   const int32_t limit = mLongTime4FirstFrameMs;
   log().info("Fisrt frame: prepare consume: %lld, start consume: %lld,  mLongTime4FirstFrameMs: %d",

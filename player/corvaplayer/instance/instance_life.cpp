@@ -85,8 +85,8 @@ void CorvaPlayerInterface::clearPlaybackInfo() {
   mSourceOptions.clear();
   mpEngineParam->clear();
   mUrl.clear();
-  abandonSeek();
-  mCurrentPosition = mDuration = mStartPosition = mLastHistoryPosition = -1;
+  abandonSeek(-1);
+  mDuration = mStartPosition = mLastHistoryPosition = -1;
   mLastSeekTime = mBeginPosition = mPrepareAsyncCallTime = mPreparedTime = mFirstStartTime = 0;
   mbWaiPtsFlag = mbStartPositionKnown = mbLooping = mbForceStopped = false;
   mPrepareStage = mLoadingStage = -1;

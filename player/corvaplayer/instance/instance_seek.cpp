@@ -65,8 +65,7 @@ int32_t CorvaPlayerInterface::seekTo(int32_t msec) {
   const int32_t result = handleSeek(msec, true);
   if (result == PLAYER_OK) return PLAYER_OK;
   log().traceError("Seek error ,state:%d", result);
-  mCurrentPosition = previous;
-  abandonSeek();
+  abandonSeek(previous);
   return running ? result : PLAYER_OK;
 }
 
@@ -75,12 +74,14 @@ void CorvaPlayerInterface::markSeekHandedOn() {
   mSeekPosition = mCurrentPosition.load();
   mbSeeking = true;
   mLastSeekTime = WallMs();
+  mStartCallTime = WallUs();
   mLastSeekSteadyMs = SteadyMs();
   mPausedSinceSeek = 0;
 }
 
-void CorvaPlayerInterface::abandonSeek() {
+void CorvaPlayerInterface::abandonSeek(std::optional<int64_t> previousRequest) {
   const std::scoped_lock seekLock(mSeekLock);
+  if (previousRequest) mCurrentPosition = *previousRequest;
   mSeekPosition = -1;
   mbSeeking = false;
 }

@@ -33,6 +33,22 @@ TEST_F(NativeScheme, AFeatureInThreeSlicesPlaysThroughAndStopsOnce) {
   EXPECT_TRUE(std::ranges::is_sorted(journal.positions));
 }
 
+TEST_F(NativeScheme, AFilmStartsSoonOnALineThatIsHardlyFasterThanItAndNeverStalls) {
+  constexpr int kSeconds = 60;
+  const auto file = mediaFile({.seconds = kSeconds,
+                               .more = "-vf noise=alls=9:allf=t -b:v 1M -maxrate 1M -bufsize 250k "
+                                       "-movflags +faststart"});
+  server.serve("/film.mp4", HttpReply{.file = file, .bytesPerSecond = file_size(file) / 50});
+  QElapsedTimer sinceTheClick;
+  sinceTheClick.start();
+  play(itemOf(urlItem(server.url("/film.mp4").c_str(), kSeconds)), kSchemeSoftwareDecoding);
+  ASSERT_TRUE(await("start 1"));
+  EXPECT_LT(sinceTheClick.elapsed(), 6000);
+  const std::string loadings = journal.only({"loading"});
+  ASSERT_TRUE(awaitPosition(20));
+  EXPECT_EQ(journal.only({"loading"}), loadings);
+}
+
 TEST_P(BothSchemes, AdvertisementsAndFeatureComeInOrderWithTheirColoursAndShapes) {
   const MXCoreURLItems midRoll = serve(filmOf("blue", 2));
   const MXCoreURLItems postRoll = serve(filmOf("white", 2));

@@ -2,8 +2,25 @@
 
 #include <QStringDecoder>
 
+#include <algorithm>
+
 #include "player/playercore/native/software_utility.h"
 #include "sdk/values/safe_value.h"
+
+namespace {
+
+// What holds where the service names no value of its own.
+constexpr struct {
+  const char* group;
+  const char* key;
+  const char* value;
+} kDefaults[] = {
+    {"network_retry_config", "enable_accurate_seek", "1"},
+    {"network_retry_config", "enable_accurate_seek_duration", "2147483647"},  // every film
+    {"player_engine_buffer", "buffertime_before_play", "2"},
+};
+
+}  // namespace
 
 MXCoreSoftwarePlayerNotify::Target MXCoreSoftwarePlayerNotify::target() const {
   const std::scoped_lock lock(mLock);
@@ -37,12 +54,19 @@ std::map<std::string, std::string> MXCoreSoftwarePlayerNotify::getConfigs(
       texts.emplace(key.toStdString(), text.toStdString());
     }
   }
+  for (const auto& row : kDefaults) {
+    if (group == row.group) texts.emplace(row.key, row.value);
+  }
   return texts;
 }
 
 std::string MXCoreSoftwarePlayerNotify::getInfo(const std::string& type, const std::string& key) {
   if (!type.starts_with("internal")) {
-    return MVHD_asString(mSwitches.corvaCoreValueForKey(key.c_str(), type.c_str())).toStdString();
+    const QVariant value = mSwitches.corvaCoreValueForKey(key.c_str(), type.c_str());
+    if (value.isValid()) return MVHD_asString(value).toStdString();
+    const auto* const row = std::ranges::find_if(
+        kDefaults, [&](const auto& r) { return type == r.group && key == r.key; });
+    return row != std::end(kDefaults) ? row->value : "";
   }
   if (!key.starts_with("total_memory_size")) return {};
   return std::to_string(MXCoreSoftwareUtility::getTotalMemorySize());

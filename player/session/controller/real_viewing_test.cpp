@@ -107,6 +107,45 @@ TEST_F(RealSession, TellsThePicturesTimeInATransportStreamWithFewKeyFrames) {
   }
 }
 
+TEST_F(RealSession, GoesOnExactlyWhereTheViewerSeeks) {
+  heard.switches = {{"enable_accurate_seek", "1"}};
+  server.serve("/film.mkv", {.file = support::mediaFile({.seconds = 50,
+                                                         .width = 64,
+                                                         .height = 32,
+                                                         .container = "mkv",
+                                                         .more = "-g 250 -sc_threshold 0"})});
+  ASSERT_TRUE(viewing.play(playlistHead(50) + "#EXTINF:50\n" + server.url("/film.mkv") + "\n"));
+  ASSERT_TRUE(heard.await(MEDIA_INFO_CURRENT_POSITION_UPDATE));
+  size_t seeks = 0;
+  for (const int targetMs : {17'000, 39'900, 8'010}) {
+    SCOPED_TRACE(targetMs);
+    const size_t before = viewing.pictures().size();
+    session.seekTo(targetMs);
+    ASSERT_TRUE(heard.await(MEDIA_SEEK_COMPLETE, ++seeks));
+    const size_t told = heard.count(MEDIA_INFO_CURRENT_POSITION_UPDATE);
+    ASSERT_TRUE(heard.await(MEDIA_INFO_CURRENT_POSITION_UPDATE, told + 2));
+    EXPECT_GE(heard.all(MEDIA_INFO_CURRENT_POSITION_UPDATE)[told].ext1, targetMs);
+    const auto pictures = viewing.pictures();
+    const auto first = std::find_if(pictures.begin() + before, pictures.end(), [&](auto& picture) {
+      return std::abs(picture.timeMs - pictures.back().timeMs) < 5000;
+    });
+    EXPECT_NEAR(first->timeMs, targetMs + 20, 25);
+  }
+}
+
+TEST_F(RealSession, TellsThatASeekWaitsForDataAndGivesUpInTheEnd) {
+  heard.switches = {{"cdn_timeout", "2"}, {"cdn_read_timeout", "2"}, {"enable_accurate_seek", "1"}};
+  ASSERT_TRUE(viewing.play(playlistHead(90) + entry("", 90, 90)) && heard.await(1017));
+  server.serve("/1.mp4", {.delay = std::chrono::minutes(10)});
+  heard.clear();
+  session.seekTo(80'000);
+  ASSERT_TRUE(heard.await(MEDIA_INFO_BUFFERING_START));
+  EXPECT_EQ(heard.count(MEDIA_SEEK_COMPLETE), 0u);
+  EXPECT_TRUE(waitUntil([&] {
+    return !heard.order({MEDIA_INFO_LOADING_TIMEOUT, MEDIA_INFO_PLAYING_NET_ERROR}).empty();
+  }));
+}
+
 TEST_F(RealSession, SavesThePictureOnScreenAndTellsItsName) {
   const std::string path = home / "picture.png";
   ASSERT_TRUE(viewing.play(playlistHead(30) + entry("", 90, 30)) && heard.await(1017));

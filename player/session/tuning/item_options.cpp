@@ -11,14 +11,17 @@ namespace {
 
 constexpr int kHardwareSliceWidth = 1281;
 
-constexpr std::pair<const char*, int> kStoredOptions[] = {
-    {"long_time_4_first_frame", 227},
-    {"enable_multi_task_abr", 443},
-    {"source_video_start_timeout_ms", 251},
-    {"player.hal.seek.buffer.dynamic_ratio", 465},
-    {"source_enable_seek_inbuffer_control", 466},
-    {"enable rebuild stream parser", 124},
-    {"concurrent_task_num", 433},
+constexpr struct {
+  const char* option;
+  Property property;
+} kStoredOptions[] = {
+    {"long_time_4_first_frame", "speed_control_first_frame_timer_ms"},
+    {"enable_multi_task_abr", "multi_download_ctl_enable_for_abr"},
+    {"source_video_start_timeout_ms", "video_start_buffer_control_timeout_ms"},
+    {"player.hal.seek.buffer.dynamic_ratio", "dynamic_seek_buffer_ratio"},
+    {"source_enable_seek_inbuffer_control", "player_enable_seek_inbuffer_control"},
+    {"enable rebuild stream parser", "enable_rebuild_stream_parser"},
+    {"concurrent_task_num", "multi_download_ctl_task_number"},
 };
 
 struct Writer {
@@ -56,7 +59,7 @@ void writeCommonOptions(const Writer& out, const PlaylistItemInfo& item, const S
   out.number("source aac hardware decode", isOn(item.aacHardwareDecode));
   out.number("source force hardware decode", item.hardwareDecode);
   out.number("concurrent_task_num", 3);
-  for (const auto& [name, key] : kStoredOptions) out.text(name, configText(key));
+  for (const auto& [name, property] : kStoredOptions) out.text(name, configText(property));
   out.number("source_hd", item.hd);
   out.number("render type", item.renderType);
   out.number("render version", s.mRenderVersion);

@@ -60,14 +60,15 @@ void readSubtitles(const Reader& params, PlaylistItemInfo& item) {
 
 void readBufferTimes(const Reader& params, SessionSettings& settings) {
   const int beforePlay = params.integer("zplayer_buffertime_before_play");
-  if (const std::string stored = configText(20); beforePlay == kAbsent && !stored.empty()) {
+  if (const std::string stored = configText("buffertime_before_play");
+      beforePlay == kAbsent && !stored.empty()) {
     settings.mBufferTimeBeforePlay = LeadingInt32(stored);
   } else if (beforePlay > 0) {
     settings.mBufferTimeBeforePlay = beforePlay;
   }
   auto& times = settings.mPlayingBufferTimes;
-  parseLoadingTimeout(params.text("zplayer_buffertime_playing", configText(21)), times.data(),
-                      static_cast<int>(times.size()));
+  parseLoadingTimeout(params.text("zplayer_buffertime_playing", configText("buffertime_playing")),
+                      times.data(), static_cast<int>(times.size()));
   settings.mBufferTimePlaying = times.front();
 }
 

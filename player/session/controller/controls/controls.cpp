@@ -136,10 +136,9 @@ int MirvoPlayer::setBlueToothMode(int mode) {
 }
 
 int MirvoPlayer::startDetectImage(int detect, int interval) {
-  constexpr int kDetectDurationKey = 419;
   constexpr int64_t kLongVideoMs = 1'200'000;
   return control(__func__, [&] {
-    const std::string stored = configText(kDetectDurationKey);
+    const std::string stored = configText("detect_duration");
     const int64_t threshold = stored.empty() ? kLongVideoMs : LeadingInteger(stored);
     int64_t duration = 0;
     mCorvaPlayer->getDuration(&duration);

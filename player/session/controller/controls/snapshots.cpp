@@ -18,7 +18,6 @@ namespace {
 constexpr int64_t kPictureLeadMs = 500;
 constexpr int64_t kPictureTailMs = 2000;
 constexpr int64_t kShownFramesReachMs = 999;
-constexpr int kStreamTypeKey = 51;
 
 // The engine would cut a longer one, and so write another file.
 bool isUsablePath(const char* path) {
@@ -141,7 +140,7 @@ int MirvoPlayer::createSnapshotPlayer(const std::string& url, SourceOptions opti
   options.add("source enable netcache hls", mSettings.mEnableNetcacheHls ? "1" : "0");
   options.add("source force hardware decode", "1");
   options.add("consumer type", "snapshot");
-  options.add("source stream type", configText(kStreamTypeKey));
+  options.add("source stream type", configText("snapshot_stream_type"));
   if (mMoviePlayItem.feedMode) options.add("feed source mode", "1");
   const int id = addPlayer(url, options);
   if (id < 0) {

@@ -92,10 +92,11 @@ void MirvoPlayer::addVideoStartItems(ReportText& report, const Item& item) {
       .add("maxTargetBuffer=", mSpeed.mMaxTargetBuffer)
       .add("curTargetBuffer=", mSpeed.mCurTargetBuffer)
       .add("AASC_Enabled=", mSpeed.mbEnableAASC)
-      .add("VantorSession=", ReportText::list()
-                                 .add("speed_control_config:", mSpeed.mSpeedControlSession)
-                                 .add("player_engine_buffer:", configText(352))
-                                 .unclosed());
+      .add("VantorSession=",
+           ReportText::list()
+               .add("speed_control_config:", mSpeed.mSpeedControlSession)
+               .add("player_engine_buffer:", configText("player_engine_buffer_session"))
+               .unclosed());
   if (item.type == kItemFirstSlice || mReports.mCdnUrlInfo.empty()) {
     mReports.mCdnUrlInfo = item.url;
     report.add("URL=", item.url).addOrigin(isPeerUrl(item.url));

@@ -18,6 +18,9 @@ enum CoreInfo : int {
   kInfoBufferingEnd = ::MEDIA_INFO_BUFFERING_END,
 };
 
+// "extra" of kInfoBufferingStart while a seek waits for its first data.
+constexpr int kUnderflowOfSeek = 1;
+
 // "extra" of kInfoSlice.
 enum SliceInfo : int {
   kSliceBegin = 420,

@@ -116,12 +116,15 @@ void MirvoPlayer::processBufferingStart(const Para& para) {
     logInfo(
         "what = MEDIA_INFO_BUFFERING_START, id(%d) not current player(%d), not send this message",
         id, sessionLogId());
+  } else if (para.ext2 == kUnderflowOfSeek && isSeeking()) {
+    mSeek.mStall = para;
   } else if (!mLoading.mIsLoading) {
     buffering_start(para, getPlaylistItemByID(id));
   }
 }
 
 void MirvoPlayer::processBufferingEnd(int id) {
+  if (id == mCurPlayerId) mSeek.mStall.reset();
   logDebug("MirvoPlayer::zudMsgProcess, what =  MEDIA_INFO_BUFFERING_END, id(%d), curId(%d)", id,
            sessionLogId());
   if (mState == MIRVOPLAYER_STATE_LOOP_PENDING) {

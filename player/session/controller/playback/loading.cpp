@@ -247,6 +247,8 @@ void MirvoPlayer::completeOverdueSeek(int id, int64_t now) {
   if (!isSeeking() || mSeek.mSeekState < kSeekAwaitsData || checkCacheSeek()) return;
   const int64_t waited = now - mSeek.statistics.mSeekCompleteTime;
   if (waited < mSettings.mSeekCompleteCheckInterval || mLoading.mIsLoading) return;
+  if (const auto stall = std::exchange(mSeek.mStall, std::nullopt))
+    return buffering_start(*stall, nullptr);
   logInfo("MirvoPlayer::onLoadingCheckEvent send seek complete msg, seek state:%d",
           mSeek.mSeekState);
   handleEvent({id, kOnSeekComplete});

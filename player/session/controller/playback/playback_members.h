@@ -1,7 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
+
+#include "player/session/base/para.h"
 
 namespace MirvoPlayerNS {
 
@@ -41,6 +44,8 @@ struct SeekMembers {
   int mSeekToPosition = -1;
   int mCachedSeekPosition = -1;  // follows the seek that runs
   int mSeekWhenPrepared = -1;    // asked for during the first slice
+  // The core's report that the seek waits for data. Most are over before a viewer would notice.
+  std::optional<Para> mStall{};
   SeekStatistics statistics;
 };
 

@@ -20,8 +20,8 @@ int remoteInteger(const ConfigCenter::Provider& provider, const char* group, con
   return LeadingInt32(text);
 }
 
-std::string textOrZero(int key) {
-  const std::string text = configText(key);
+std::string textOrZero(Property property) {
+  const std::string text = configText(property);
   return text.empty() ? "0" : text;
 }
 
@@ -59,6 +59,11 @@ CachedAdRule MirvoPlayer::loadConfigsForSource(const ParamMap& params) {
   rule.skip = remoteInteger(listener(), "player_engine_buffer", "player_cache_skip_ad", rule.skip);
   rule.timeoutUs =
       remoteInteger(listener(), "player_engine_buffer", "player_cache_ad_timeout", rule.timeoutUs);
+  const auto ask = [this](const char* key, int& setting) {
+    setting = remoteInteger(listener(), "network_retry_config", key, setting);
+  };
+  ask("enable_accurate_seek", mSettings.mEnableAccurateSeek);
+  ask("enable_accurate_seek_duration", mSettings.mEnableAccurateSeekDuration);
   logTagged("mIsLocalSource:%d, not get configs!", local);
   return rule;
 }
@@ -152,10 +157,11 @@ void MirvoPlayer::applySpeedControlConfig(int id, int hd, bool isMaster) {
   const Item* item = getPlaylistItemByID(id);
   const int mode = speedControlMode(mSettings.mAdaptiveCorvixSampled, item ? item->url : "",
                                     isMaster, TimeOfDay::now());
-  mSpeed.mSpeedControlSession = configText(220);
+  mSpeed.mSpeedControlSession = configText("speed_control_session");
   mSpeed.mSpeedControlEnabled = mode != 0;
   mSpeed.mbEnableAASC = mode;
-  CorvaPlayer::setNetCacheProperty(kPropertyInitialSpeed, mode ? configText(61) : "-1");
+  CorvaPlayer::setNetCacheProperty(
+      kPropertyInitialSpeed, mode ? configText("adaptive_speed_control_initial_speed") : "-1");
   CorvaPlayer::setNetCacheProperty(kPropertyBufferControl, mode ? "1" : "0");
   if (mode != 0) {
     const std::string tag =
@@ -179,8 +185,9 @@ void MirvoPlayer::applyMultiTaskConfig(int id, bool isPeer, bool isMaster) {
                   "Multi task num: %d, speed_control: %d, p2p: %d, is_master: %d, enable_p2p: %s, "
                   "enable_abr: %s",
                   mSpeed.mCurTaskNum, mSpeed.mSpeedControlEnabled, isPeer, isMaster,
-                  textOrZero(444).c_str(), textOrZero(443).c_str());
-  mSpeed.mTaskCfgSession = configText(445);
+                  textOrZero("multi_download_ctl_enable_for_p2p").c_str(),
+                  textOrZero("multi_download_ctl_enable_for_abr").c_str());
+  mSpeed.mTaskCfgSession = configText("multi_download_ctl_session");
   setParameter(kKeyMultiTask, storedList(kKeyMultiTask), id);
   setParameter(kKeyIpTable, storedList(kKeyIpTable), id);
 }
