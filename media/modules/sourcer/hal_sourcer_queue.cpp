@@ -241,7 +241,8 @@ void CHalSourcerQueue::QueueSample(QueuedSample sample) {
 bool CHalSourcerQueue::IsLeftOver(const QueuedSample& sample) const {
   if (sample.type != MEDIA_AUDIO || sample.spare) return false;
   const int64_t end = SpanOfTrack(MEDIA_AUDIO).end;
-  return end < mLastSeek * 1000 / kTicksPerMs && sample.pts > end - kLastSoundUs;
+  // Not all behind that end: the header of a fragmented film may tell the first fragment's.
+  return end < mLastSeek * 1000 / kTicksPerMs && std::abs(sample.pts - end) < kLastSoundUs;
 }
 
 // A source that was slow to start would stall at once: let it fill the buffer first.
