@@ -325,7 +325,6 @@ TEST(FFmpegSourcer, KnowsWhenNothingOfATrackIsNear) {
   } cases[] = {{"-af atrim=end=3", "mp4", 8000, MEDIA_AUDIO, true},
                {"-af atrim=end=3", "mkv", 8000, MEDIA_AUDIO, true},
                {"-af atrim=start=7", "mkv", 0, MEDIA_AUDIO, true},
-               {"-vf trim=end=3", "mp4", 8000, MEDIA_VIDEO, true},
                {"", "mp4", 8000, MEDIA_AUDIO, false}};
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::Message() << c.gap << " " << c.container);

@@ -24,6 +24,7 @@ constexpr const char* kLimitSpeed = "limitspeed";
 constexpr std::chrono::milliseconds kPauseWait{100};
 constexpr int64_t kOvertakingUs = 500000;
 constexpr int64_t kNearUs = 500000;
+constexpr int64_t kLastSoundUs = 100000;
 }  // namespace
 
 CHalSourcerQueue::CHalSourcerQueue(const Kind& kind, CModuleSourcer* owner,
@@ -225,7 +226,7 @@ void CHalSourcerQueue::DoResume(bool limitSpeed) {
 void CHalSourcerQueue::QueueSample(QueuedSample sample) {
   Locked([&] {
     // What was read before a waiting seek must not count as having reached its target.
-    if (mSeek.waiting > 0 || !PassesAccurateFilter(sample)) return;
+    if (mSeek.waiting > 0 || !PassesAccurateFilter(sample) || IsLeftOver(sample)) return;
     CheckFirstFrameTime();
     mLastQueuedPts = sample.PtsMs();
     mNetInfo.nothingQueuedYet = false;
@@ -234,6 +235,14 @@ void CHalSourcerQueue::QueueSample(QueuedSample sample) {
     BufferMonitor(true);
     OnSampleQueued();
   });
+}
+
+// Beyond the end of the sound a demuxer seeks to its last sample, by which the clock would be set.
+bool CHalSourcerQueue::IsLeftOver(const QueuedSample& sample) const {
+  if (sample.type != MEDIA_AUDIO || sample.spare) return false;
+  const int64_t end = SpanOfTrack(MEDIA_AUDIO).end;
+  // Not all behind that end: the header of a fragmented film may tell the first fragment's.
+  return end < mLastSeek * 1000 / kTicksPerMs && std::abs(sample.pts - end) < kLastSoundUs;
 }
 
 // A source that was slow to start would stall at once: let it fill the buffer first.

@@ -179,6 +179,7 @@ class CHalSourcerQueue : public CActiveObject, public CHalSourcer {
   void RunDeferred(std::unique_lock<CMutex>& lock);
   bool MayRead() const;
   int32_t RunCommand(const SCmd& cmd);
+  bool IsLeftOver(const QueuedSample& sample) const;
   void CheckFirstFrameTime();
   static bool MayOvertake(const QueuedSample& sample, const FullTracks& full);
   QueuedSample TakeSample(size_t index = 0);
