@@ -75,8 +75,10 @@ class PlayMedia : public Test {
     const int status = program.wait().value_or(-1);
     mProgram = nullptr;
     mReports = mErrors = {};
-    for (const std::string& line : program.lines())
-      (line.starts_with("event ") ? mReports : mErrors).push_back(line);
+    for (const std::string& line : program.lines()) {
+      const bool report = line.starts_with("event ") || line.starts_with("pictures ");
+      (report ? mReports : mErrors).push_back(line);
+    }
     return status;
   }
 

@@ -79,7 +79,7 @@ class CSDLVideoOutHAL::FramePacker {
 
  private:
   bool Convert(const AVFrame& frame, FrameDescriptor* picture) {
-    std::swap(mConverted, mSpare);  // somebody may still hold the last one
+    if (mConverted && mConverted.use_count() > 1) std::swap(mConverted, mSpare);
     if (!mConverted || mConverted.use_count() > 1 || !mFiller.Fill(*mConverted, frame)) {
       mConverted = PixelBuffer::Create(frame.width, frame.height);
       if (!mConverted || !mFiller.Fill(*mConverted, frame)) return false;

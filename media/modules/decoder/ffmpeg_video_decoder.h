@@ -74,6 +74,7 @@ class CModuleFFMpegVideoDecoder : public CVideoDecoder {
   int32_t mRetryCount = 0;  // packets that failed since the last picture
   int32_t mFramesHeld = 0;
   bool mbAwaitsKeyFrame = false;
+  int32_t mNextJump = 0;  // until so many are decoded, lateness tells of the time before the last
   Clock::duration mDrainTime{};  // without the waits for room, or for the end of a pause
 
   Clock::time_point mStartTime;
