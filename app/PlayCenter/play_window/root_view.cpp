@@ -150,7 +150,7 @@ void RootLayerViewController::stopPlay() {
 
 void RootLayerViewController::updateTime(double time) {
   mCurrentPlayTime = time;
-  // A seek lands on a key frame, which may lie seconds from the time that was asked for.
+  // Without accurate seeks, the film goes on seconds from the time that was asked for.
   if (mHideTimeLabelTimer.isActive() && !mControllerBarVC->progressView->isSeeking())
     setTimeLabelText(time, mDuration);
   if (isDisplayDM()) displayBarrageAtSecond(time);
