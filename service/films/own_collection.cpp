@@ -23,9 +23,10 @@ using Clock = std::chrono::steady_clock;
 constexpr auto kLookAgainAfter = 3s;
 constexpr int kRestAfterLook = 10;  // times as long as it took
 constexpr auto kPatience = 1s;
+constexpr auto kPatienceWithoutList = 3s;
 constexpr auto kHanging = 3s;
 // Files whose heads can't be read in that time are listed on trust until they are.
-constexpr auto kReadingTime = 250ms;
+constexpr auto kReadingTime = 150ms;
 // While many new files are read, those that are known are shown.
 constexpr auto kShowEach = 2s;
 constexpr size_t kBatch = 64;
@@ -78,7 +79,7 @@ class OwnCollection::Follower {
   uint64_t mCalls = 0;
   uint64_t mAnswered = 0;  // so many of the calls know what the folder held when they came
   bool mIsBusy = true;
-  Clock::time_point mPatienceEnds = Clock::now() + kPatience;  // while it is busy
+  Clock::time_point mPatienceEnds = Clock::now() + kPatienceWithoutList;  // while it is busy
   bool mIsSlow = false;  // the last look took longer than anybody waits
   std::atomic<Clock::time_point> mLastAnswer = Clock::now();  // of the drive
   std::atomic<bool> mIsStopped = false;
@@ -113,6 +114,7 @@ void OwnCollection::Follower::follow() {
   mFiles = loadOwnFiles(mMemory);
   if (!mFiles.films.empty()) show(mFiles, OwnFolder::kSeen);
   std::unique_lock lock(mLock);
+  if (!mFiles.films.empty()) mPatienceEnds = Clock::now() + kPatience;
   while (!mIsStopped) {
     const uint64_t calls = mCalls;
     lock.unlock();

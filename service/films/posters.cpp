@@ -18,7 +18,7 @@ constexpr const char* kLettering = LETTERING("Noto Serif CJK SC");
 // The client shows it at half this size.
 constexpr const char* kRoundCorners =
     "format=rgba,geq=r='r(X,Y)':g='g(X,Y)':b='b(X,Y)':"
-    "a='255*clip(4.5-hypot(max(max(4-X,X-W+5),0),max(max(4-Y,Y-H+5),0)),0,1)'";
+    "a='255*clip(5-hypot(max(max(4-X,X-W+5),0),max(max(4-Y,Y-H+5),0)),0,1)'";
 constexpr int kLargestTurnOfHue = 14;  // degrees: so that two posters of one mood differ in colour
 
 }  // namespace
