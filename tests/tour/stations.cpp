@@ -107,7 +107,7 @@ Tour::Tour(desktop::Stage& stage) : mStage(stage), mViewer(stage) {
   // Made now, so that none of the client's time-outs runs meanwhile.
   service::FilmLibrary& films = stage.service().films();
   require("the sample can be made", films.find(service::samples::kFilmInEnglish) != nullptr);
-  mSecondEpisode = films.catalogue()->search(stage.kShow).at(0)->videos.at(1).id;
+  mSecondEpisode = films.catalogue()->search(stage.kShow).at(0).title.videos.at(1).id;
   addComments();
 }
 

@@ -97,7 +97,8 @@ void Log(int32_t code, const AMessage& info) {
 std::string DataSourceInfoLayout(int32_t code) {
   std::string types;
   if (const Layout* const layout = LayoutOf(code)) {
-    for (const Item& item : layout->items) types += item.type == kOne ? char{kInt32} : item.type;
+    for (const Item& item : layout->items)
+      types += static_cast<char>(item.type == kOne ? kInt32 : item.type);
   }
   return types;
 }
