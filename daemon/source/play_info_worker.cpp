@@ -31,14 +31,14 @@ class source_mv_resource::play_info_worker {
 
   void operator()() {
     const auto url = mSource->request_url();
-    if (!url) return finish(OPENING);
+    if (!url) return finish(FAILED);
     logger().log(LM_DEBUG, "download_ups_url_str: %s\n", BlankSecrets(*url).c_str());
     std::string body;
     std::string error;
     const int result = libcurl_get(url->c_str(), body, error);
 
     mTask = mSource->task();
-    if (!mTask || mTask->stopped()) return finish(OPENING);
+    if (!mTask || mTask->stopped()) return finish(FAILED);
     if (result != 0) {
       return on_failed_transfer(result, error, body.empty() && is_unanswered(result));
     }
@@ -48,8 +48,7 @@ class source_mv_resource::play_info_worker {
   }
 
  private:
-  // The last step, since a tick may open the source again right after it. OPENING leaves the source
-  // to the task's error code, which fails it at the next tick.
+  // The last step, since a tick may open the source again right after it.
   void finish(State outcome, bool wasAnswered = true) {
     mContext->result = outcome == OPENED ? 0 : -1;
     if (outcome == OPEN_FAILED && wasAnswered) mSource->count_attempt();
@@ -121,7 +120,7 @@ class source_mv_resource::play_info_worker {
     int code = kUnusableAnswer;
     if (result == kNoStreams) code = static_cast<int16_t>(page_parseUPSerrorInfo(answer, note));
     mSource->fail_task(code != 0 ? code : kRefusedWithoutCode, note);
-    finish(OPENING);
+    finish(FAILED);
   }
 
   std::shared_ptr<source_mv_resource> mSource;

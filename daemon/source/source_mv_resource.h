@@ -88,7 +88,7 @@ class source_mv_resource : public source_mx_resource_base {
 
   // Steps of both parsers. Those that change the source or the record need `mLock` held.
   static int64_t request_milliseconds();
-  bool refuse(const viewing_rights& rights, int oldCode) const;
+  bool refuse(const viewing_rights& rights, int oldCode);
   void read_dvd(const cJSON* dvd, const char* languageMember, mvpn_video_info_ext& video);
   void choose_definition(const std::string& definition, mvpn_video_info_ext& video);
   void name_video(const std::string& id, const std::string& title, double seconds,

@@ -47,7 +47,7 @@ int source_mv_resource::get_paid_video_exit_code(bool loggedIn, bool vip, int ol
 }
 
 // True, and the task has failed, when the user may not have the video.
-bool source_mv_resource::refuse(const viewing_rights& rights, int oldCode) const {
+bool source_mv_resource::refuse(const viewing_rights& rights, int oldCode) {
   const int paidCode = get_paid_video_exit_code(rights.loggedIn, rights.vip, oldCode,
                                                 rights.payType, rights.perVideo);
   if (oldCode < 0) {

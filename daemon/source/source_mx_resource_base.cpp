@@ -120,13 +120,14 @@ bool source_mx_resource_base::may_open(const open_ctx_ptr& context) const {
   return context && !context->resourceName.empty() && state() != OPENED;
 }
 
-void source_mx_resource_base::fail_task(int code, const std::string& description) const {
+void source_mx_resource_base::fail_task(int code, const std::string& description) {
   const auto owner = task();
   if (!owner) return;
-  // A tick that sees the code needs this lock to fail the source, so the reason is told first.
-  const std::scoped_lock lock(mLock);
   owner->error_code(code);
   owner->notify_error(description);
+  mRetries.reset(get_download_offset());
+  state(FAILED);  // last, as the task then tells its status
+  hold_on(true);
 }
 
 void source_mx_resource_base::count_attempt() {
@@ -146,12 +147,7 @@ void source_mx_resource_base::schedule_soon() {
 }
 
 int source_mx_resource_base::timer(int milliseconds) {
-  const auto owner = task();
-  if (!owner) return -1;
-  if (owner->error_code() != 0) {
-    stop_in(FAILED);
-    return -1;
-  }
+  if (!task()) return -1;
   if (milliseconds > 0) mRetries.tick();
   const State now = state();
   if (now == IDLE || now == OPEN_FAILED) return begin_opening();

@@ -141,8 +141,9 @@ class source_mx_resource_base : public source,
   bool may_open(const open_ctx_ptr& context) const;
   /// Takes the URL's keys that both services know. False, and the source fails, for a refused name.
   bool take_common_key(const query_item& item);
-  /// Gives the task its error code and writes its "err" line.
-  void fail_task(int code, const std::string& description) const;
+  /// Gives the task its error code, writes its "err" line and fails the source, by which the task's
+  /// next tick fails too. Opening and transfers end; what they still report changes nothing.
+  void fail_task(int code, const std::string& description);
   /// For each range that has ended and each opening that will be tried again, unless the service
   /// was out of reach: for the network, a task waits. Fails it when attempts have long brought
   /// nothing.
