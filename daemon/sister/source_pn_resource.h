@@ -46,7 +46,7 @@ class source_pn_resource : public source_mx_resource_base {
   void flvsvc_get_flashpath_on_data(const error_code&, connection_ptr, read_ctx_ptr context);
   /// 0; -1 for an answer that is no XML, -2 when it has no address or one without a usable name.
   int parse_real_flvpath(int segment, const answer_ptr& answer, std::string& address);
-  int cdn_download(read_ctx_ptr context);
+  int cdn_download(read_ctx_ptr context) override;
   void pn_download_on_connect(const error_code&, connection_ptr, read_ctx_ptr context);
   void pn_download_on_data(const error_code&, connection_ptr, read_ctx_ptr context);
 

@@ -14,7 +14,6 @@ namespace {
 
 enum Step { FLASH_PATH_CONNECT = 104, FLASH_PATH_DATA, RANGE_CONNECT, RANGE_DATA };
 
-constexpr int kMaxRedirections = 5;
 // The answer is one address, and the XML reader takes stack for each level of nesting.
 constexpr size_t kLongestAnswer = 16 << 10;
 
@@ -67,17 +66,12 @@ void source_pn_resource::flvsvc_get_flashpath_on_data(const error_code& error,
   connection->should_close_sock_ = true;
   notify_step(FLASH_PATH_DATA, *connection, error);
   http_response_parser& answer = answer_of(*connection);
-  const auto is = [&](http_status_code_t status) {
-    return !error && answer.status() == static_cast<int>(status);
-  };
-
-  const std::string location = connection->location();
-  if (is(http_status_code_t::moved_temporarily) && !location.empty() &&
-      context->redirections++ < kMaxRedirections) {
+  const bool ok = !error && answer.status() == static_cast<int>(http_status_code_t::ok);
+  const std::string location = error ? "" : next_address(*context, *connection);
+  if (!location.empty()) {
     change_segment(context->nth, [&](segment_record& record) { record.url = location; });
     flvsvc_get_flashpath(context);
-  } else if (is(http_status_code_t::ok) &&
-             parse_real_flvpath(context->nth, answer.take_body(), context->real_uri) == 0) {
+  } else if (ok && parse_real_flvpath(context->nth, answer.take_body(), context->real_uri) == 0) {
     change_segment(context->nth,
                    [&](segment_record& record) { record.realUrl = context->real_uri; });
     download_missing(context, connection);
@@ -128,9 +122,7 @@ int source_pn_resource::cdn_download(read_ctx_ptr context) {
 
 void source_pn_resource::pn_download_on_connect(const error_code& error, connection_ptr connection,
                                                 read_ctx_ptr context) {
-  context->result = 0;
-  if (error) fail_range(error, context, connection);
-  notify_step(RANGE_CONNECT, *connection, error);
+  end_range_connect(error, connection, context, RANGE_CONNECT);
 }
 
 void source_pn_resource::pn_download_on_data(const error_code& error, connection_ptr connection,

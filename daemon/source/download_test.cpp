@@ -105,6 +105,9 @@ TEST(MainSource, BadAnswersToARangeNeverGiveAWrongFile) {
       {"a total beyond reason",
        {{.body = junk, .contentRange = "bytes 0-299999/9223372036854775807"}, kWhole},
        {kAll, kAll}},
+      {"a packed body",
+       {{.body = junk, .headers = {"Content-Encoding: gzip"}, .ignoreRange = true}, kWhole},
+       {kAll, kAll}},
       {"an error page", {{.body = junk, .status = 503}, kWhole}, {kAll, kAll}},
       {"a page as success", {{.body = page, .ignoreRange = true}, kWhole}, {kAll, kAll}},
       {"a page without a length",
@@ -212,6 +215,7 @@ TEST(MainSource, FindsTheSegmentBehindEachKindOfFlashPathAnswer) {
        2},
       {"no JSON", {.body = "?"}, 2},
       {"an address on the same host", {.headers = {"Location: /media"}, .status = 302}, 1},
+      {"an address that has moved", {.headers = {"Location: /moved"}, .status = 301}, 1},
       {"an error", {.status = 500}, 3},
       {"a server that refuses",
        {.headers = {"Location: http://127.0.0.1:1/"}, .status = 302},
@@ -224,6 +228,7 @@ TEST(MainSource, FindsTheSegmentBehindEachKindOfFlashPathAnswer) {
     ClipDaemon daemon;
     c.first.body = replaced(c.first.body, "MEDIA", daemon.server.url("/media"));
     daemon.serve_in_turn("/where", {c.first, kWhole});
+    daemon.server.serve("/moved", HttpReply{.headers = {"Location: /media"}, .status = 308});
     daemon.expect_success(daemon.add(kUrl));
     EXPECT_THAT(daemon.targets("/where"), SizeIs(c.flashPathRequests));
     EXPECT_THAT(daemon.host.reports.with("error_type=0301"), SizeIs(c.unreachable));

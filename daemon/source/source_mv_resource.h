@@ -63,7 +63,7 @@ class source_mv_resource : public source_mx_resource_base {
   int flvsvc_getflashpath(read_ctx_ptr context);
   void flvsvc_getflashpath_on_connect(const error_code&, connection_ptr, read_ctx_ptr context);
   void flvsvc_getflashpath_on_data(const error_code&, connection_ptr, read_ctx_ptr context);
-  int cdn_download(read_ctx_ptr context);
+  int cdn_download(read_ctx_ptr context) override;
   void mv_download_on_connect(const error_code&, connection_ptr, read_ctx_ptr context);
   void mv_download_on_data(const error_code&, connection_ptr, read_ctx_ptr context);
 

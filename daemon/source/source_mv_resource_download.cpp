@@ -73,8 +73,7 @@ void source_mv_resource::flvsvc_getflashpath_on_data(const error_code& error,
 
   const auto status = static_cast<http_status_code_t>(answer.status());
   const bool hasBody = status == http_status_code_t::ok && !answer.body_pieces.empty();
-  std::string address =
-      status == http_status_code_t::moved_temporarily ? connection->location() : "";
+  std::string address = error ? "" : next_address(*context, *connection);
   const auto segment = opened_segment(context->nth);
   if (error || !segment || (address.empty() && !hasBody)) {
     fail_range(error, context, connection);
@@ -94,12 +93,8 @@ int source_mv_resource::cdn_download(read_ctx_ptr context) {
 
 void source_mv_resource::mv_download_on_connect(const error_code& error, connection_ptr connection,
                                                 read_ctx_ptr context) {
-  context->result = 0;
-  if (error) {
-    report_range_failure(cnd_outtime_code, connection, *context);
-    fail_range(error, context, connection);
-  }
-  notify_step(RANGE_CONNECT, *connection, error);
+  if (error) report_range_failure(cnd_outtime_code, connection, *context);
+  end_range_connect(error, connection, context, RANGE_CONNECT);
 }
 
 void source_mv_resource::mv_download_on_data(const error_code& error, connection_ptr connection,

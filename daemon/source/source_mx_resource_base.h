@@ -97,6 +97,8 @@ class source_mx_resource_base : public source,
   /// Starts one range. A negative result fails the source.
   virtual int download_i(read_ctx_ptr context) { return context && context->nth >= 0 ? 0 : -1; }
   virtual int check_cache_i(std::shared_ptr<source_async_check_cache_ctx> context);
+  /// Asks for the range's bytes, where they lie.
+  virtual int cdn_download(read_ctx_ptr /*context*/) { return -1; }
   /// Wakes the segment's reader, and ends the range when it has failed or its answer is over.
   virtual int download_procedure_bottom_half(const error_code& error, read_ctx_ptr context,
                                              connection_ptr connection);
@@ -181,9 +183,14 @@ class source_mx_resource_base : public source,
   /// range's ends and the address.
   void end_flash_path_connect(const error_code& error, const connection_ptr& connection,
                               const read_ctx_ptr& context, int itype, const char* failure);
+  /// Where the answer sends this range; empty when it doesn't, or has done so too often.
+  static std::string next_address(source_async_read_ctx& context, http_connection& connection);
   /// Asks `real_uri` for the bytes from `rd` on.
   int request_range(const read_ctx_ptr& context, handler onConnect, handler onData);
+  void end_range_connect(const error_code& error, const connection_ptr& connection,
+                         const read_ctx_ptr& context, int itype);
   /// Puts what has come of a range's answer into the cache, and ends this step of the range.
+  /// Follows the answer where it leads elsewhere.
   void receive_range(const error_code& error, const read_ctx_ptr& context,
                      const connection_ptr& connection);
   /// Also forgets the segment's real address. Returns -1.

@@ -113,6 +113,15 @@ void source_mx_resource_base::end_flash_path_connect(const error_code& error,
   notify_step(itype, *connection, error);
 }
 
+std::string source_mx_resource_base::next_address(source_async_read_ctx& context,
+                                                  http_connection& connection) {
+  constexpr int kMaxRedirections = 5;
+  return http_parser::is_redirect(answer_of(connection).status()) &&
+                 context.redirections++ < kMaxRedirections
+             ? connection.location()
+             : "";
+}
+
 int source_mx_resource_base::request_range(const read_ctx_ptr& context, handler onConnect,
                                            handler onData) {
   if (!context) return -1;
@@ -123,8 +132,23 @@ int source_mx_resource_base::request_range(const read_ctx_ptr& context, handler 
       {{"Range", "bytes=" + std::to_string(context->rd) + "-" + last}});
 }
 
+void source_mx_resource_base::end_range_connect(const error_code& error,
+                                                const connection_ptr& connection,
+                                                const read_ctx_ptr& context, int itype) {
+  context->result = 0;
+  if (error) fail_range(error, context, connection);
+  notify_step(itype, *connection, error);
+}
+
 void source_mx_resource_base::receive_range(const error_code& error, const read_ctx_ptr& context,
                                             const connection_ptr& connection) {
+  if (const std::string address = error ? "" : next_address(*context, *connection);
+      !address.empty()) {
+    connection->should_close_sock_ = true;
+    context->real_uri = address;
+    cdn_download(context);
+    return;
+  }
   if (error || !store_body(*context, answer_of(*connection))) {
     fail_range(error, context, connection);
     return;
@@ -140,6 +164,9 @@ bool source_mx_resource_base::store_body(source_async_read_ctx& context,
   if (answer.body_pieces.empty()) return context.got_first_data;
   const auto cache = cache_aggregation_at(context.nth);
   if (!context.got_first_data) {
+    // Nobody asked for a packed body, and the file must hold the media itself.
+    const std::string coding = answer.header("Content-Encoding");
+    if (!coding.empty() && coding != "identity") return false;
     // Portals and proxies send their pages as a success. Only the sequel of a file of the size that
     // we know goes unexamined, as media may hold text.
     const int64_t total = total_of(answer);
