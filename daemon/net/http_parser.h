@@ -173,7 +173,7 @@ class http_response_parser : public http_parser {
   int64_t mChunkSize = 0;
   int64_t mChunkLeft = 0;     // bytes of the chunk that have not been handed over
   bool mInExtension = false;  // behind the digits of the chunk's size
-  int64_t mHeadSize = 0;      // with the interim answers before it
+  int64_t mHeadSize = 0;      // with the interim answers before it; or of a chunk
 };
 
 class http_request_parser : public http_parser {

@@ -71,6 +71,7 @@ TEST(ResponseParser, RefusesMalformedAnswers) {
       "HTTP/1.1 99999999999 OK\r\n",
       kOk + "Name: \1\r\n",
       kOk + "Name: " + std::string(300 << 10, 'x'),
+      kChunked + "1;" + std::string(300 << 10, 'x'),
       kOk + "Content-Length: -1\r\n",
       kOk + "Content-Length: 9223372036854775808\r\n",
       kChunked + "-1\r\n",

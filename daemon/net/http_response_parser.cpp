@@ -52,7 +52,7 @@ boost::tribool http_response_parser::read(http_exchange& connection, buffer_ptr&
 }
 
 bool http_response_parser::read_char(char c, http_exchange& connection) {
-  if (!header_finished() && ++mHeadSize > kMaxHeadSize) return false;
+  if (++mHeadSize > kMaxHeadSize) return false;
   if (mState == http_version_minor && c == ' ') return advance(true, status_code_start);
   if (mState <= http_version_minor) return read_version(http_version_h, c);
   if (mState >= header_line_start && mState <= expecting_newline_2) {
@@ -143,6 +143,7 @@ boost::tribool http_response_parser::read_chunk(http_exchange& connection, buffe
   // Copied, as the input behind a chunk is mostly longer than the chunk.
   add_piece(connection, buffer::clone(*input, mChunkLeft));
   input->consume(mChunkLeft);
+  mHeadSize = 0;
   mState = chunk_header_start;
   return true;
 }
