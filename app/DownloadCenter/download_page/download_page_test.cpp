@@ -303,4 +303,29 @@ TEST_F(Downloads, AHistoryThatWasNeverReadIsNotOverwritten) {
   EXPECT_EQ(mPage->videoArray[0]->filesize, 3e9);
 }
 
+TEST_F(Downloads, AHistoryThatWasCutShortKeepsWhatCanBeRead) {
+  QVariantList tasks;
+  for (const char* name : {"/one", "/two", "/three"}) {
+    const QVariantMap video{{"state", kFinished}, {"filepath", name}};
+    tasks << QVariantMap{{"showid", name}, {"videos", QVariantList{video, video}}};
+  }
+  NUVFileHelper::archiveObjectToApplicationSupport(tasks, "taskjson");
+  const QString path = NUVFileHelper::applicationSupportFileAppendingFilename("taskjson");
+  NUVFileHelper::finishWrites();
+  const std::string whole = ReadWholeFile(path.toStdString()).value();
+  const std::string cut = whole.substr(0, whole.rfind("/three") + 3);
+  ASSERT_TRUE(WriteWholeFile(path.toStdString(), cut));
+
+  mPage.emplace();
+  AWAIT(mPage->taskArray().size() == 3);
+  EXPECT_EQ(mPage->taskArray()[1]->videos[1]->file_path, "/two");
+  EXPECT_EQ(mPage->taskArray()[2]->videos[0]->file_path, "/three");
+  const QDir folder = QFileInfo(path).dir();
+  const QStringList aside = folder.entryList({"taskjson.*"});
+  ASSERT_EQ(aside.size(), 1);
+  EXPECT_EQ(ReadWholeFile(folder.filePath(aside[0]).toStdString()), cut);
+  mPage.emplace();
+  AWAIT(mPage->taskArray().size() == 3);
+}
+
 }  // namespace

@@ -134,8 +134,14 @@ void Page::loadHistory() {
       }
     });
   }
-  mSavedHistory = NUVFileHelper::unarchivedObjectAtPath(path).toList();
-  taskArrayController->setContent(jsonDataToTask(*mSavedHistory));
+  const QVariant history = NUVFileHelper::unarchivedObjectAtPath(path);
+  mSavedHistory = history.toList();
+  if (isArray(history) || !QFile::exists(path)) {
+    return taskArrayController->setContent(jsonDataToTask(*mSavedHistory));
+  }
+  const QVariantList rest = NUVFileHelper::salvagedObjectAtPath(path).toList();
+  taskArrayController->setContent(jsonDataToTask(rest));
+  saveHistory();
 }
 
 void Page::saveHistory() {
