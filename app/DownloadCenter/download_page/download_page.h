@@ -65,6 +65,8 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   static int downloadStatus(const QVariantMap& videoInfo);
 
   // lookups.cpp
+  // In the order in which the page shows them, and the daemon is to fetch them.
+  VideoList listedVideos() const;
   bool havePauseTask() const;
   VideoPtr taskDownloadBytid(int tid) const;
   VideoPtr taskDownloadByTag(int tag) const;
@@ -153,6 +155,8 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   const TaskList& showItems() const;
 
   // adding.cpp
+  // The daemon fetches in the order in which it is told: an answer waits for those asked before it.
+  void addInTurn(const std::shared_ptr<Action>& turn, Action add);
   void addVideo(const QVariantMap& request, const QVariantMap& info, int64_t total);
   void addNewTask(const TaskPtr& task, const VideoPtr& video);
 
@@ -195,4 +199,5 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   QTimer mProgressSave;
   bool mDaemonIsReady = false;
   QList<Action> mHeldActions;
+  QList<std::shared_ptr<Action>> mTurns;  // empty until their answer has come
 };

@@ -328,4 +328,16 @@ TEST_F(Downloads, AHistoryThatWasCutShortKeepsWhatCanBeRead) {
   AWAIT(mPage->taskArray().size() == 3);
 }
 
+TEST_F(Downloads, EpisodesChosenTogetherAreFetchedInTheirOrder) {
+  mService.script("/media/", {.delay = 10min});
+  mService.script("mirvo.video.info.nuv", {.delay = 1s, .times = 1});
+  add({episode(1), episode(2), episode(3)});
+  AWAIT(store()["tasks"].toList().size() == 3);
+  QStringList titles;
+  for (const QVariant& task : store()["tasks"].toList()) {
+    titles << mPage->taskDownloadByURL(task.toMap()["url"].toString())->title;
+  }
+  EXPECT_TRUE(std::ranges::is_sorted(titles)) << titles.join(' ').toStdString();
+}
+
 }  // namespace
