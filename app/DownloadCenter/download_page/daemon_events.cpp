@@ -21,6 +21,8 @@ namespace {
 // The refusal of an add whose URL the daemon holds already.
 constexpr char kAlreadyHeld[] = "1";
 
+constexpr int kStepSucceeded = 1000;
+
 // Without members when the text is no JSON object.
 QVariantMap parse(const QString& json) {
   return QJsonDocument::fromJson(json.toUtf8()).toVariant().toMap();
@@ -252,6 +254,14 @@ void Page::updateErrInfo(const QString& json) {
   const QVariantMap event = parse(json);
   if (const VideoPtr video = taskDownloadBytid(tidOf(event))) {
     video->showErrorCode(MVHD_stringValueForKey(event, "eclo"));
+  }
+}
+
+// The daemon tries again until a step succeeds.
+void Page::updateConnectInfo(const QString& json) {
+  const QVariantMap event = parse(json);
+  if (const VideoPtr video = taskDownloadBytid(tidOf(event))) {
+    video->setAwaitsNetwork(MVHD_intValueForKey(event, "bconnect") != kStepSucceeded);
   }
 }
 

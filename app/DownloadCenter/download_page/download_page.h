@@ -97,7 +97,7 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   void updateStateChanged(const QString& json);
   void updateProgressChanged(const QString& json);
   void updateErrInfo(const QString& json);
-  void updateConnectInfo(const QString&) {}
+  void updateConnectInfo(const QString& json);
   void add_response(int tag, int tid);
   void del_response(int /*tid*/) {}
   void start_response(int tid);

@@ -340,4 +340,13 @@ TEST_F(Downloads, EpisodesChosenTogetherAreFetchedInTheirOrder) {
   EXPECT_TRUE(std::ranges::is_sorted(titles)) << titles.join(' ').toStdString();
 }
 
+TEST_F(Downloads, SayThatTheyWaitForTheNetwork) {
+  mService.script("/ups/get.json", {.hangsUp = true});
+  add({samples::kPlainFilm});
+  AWAIT(!mPage->taskArray().isEmpty() && cell(0)->stateLabel->text().startsWith("等待网络"));
+  mService.restore("/ups/get.json");
+  AWAIT(cell(0)->stateLabel->text().startsWith(kDownloading));
+  AWAIT(count(kFinished) == 1);
+}
+
 }  // namespace
