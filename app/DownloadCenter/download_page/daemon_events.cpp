@@ -6,6 +6,7 @@
 #include "app/DownloadCenter/download_page/download_page.h"
 #include "app/DownloadCenter/facade/download_wrap_interface.h"
 #include "app/DownloadCenter/records/task_states.h"
+#include "app/NUVNotification/commands.h"
 #include "app/kit/user_notifications.h"
 #include "common/osal/product_folders.h"
 #include "common/xo/util/support_helpers.h"
@@ -204,6 +205,8 @@ void Page::updateStateChanged(const QString& json) {
   if (changed && video->state == kFinished) finishVideo(video);
   if (changed && video->state == kFailed) explainFailure(*video);
   saveTasks(changed);
+  if (changed && video->state == kFinished)
+    NUVNotification::syncPostNotify(commands::kDownloadsChanged);
 }
 
 void Page::takeEpisodeState(const VideoPtr& video, const TaskPtr& task, int code) {
@@ -239,6 +242,7 @@ void Page::finishVideo(const VideoPtr& video) {
   askForCount(*video);
   sendNotifMessage(*video, false);
   updateSysSpace();
+  fetchSubtitles(*video);
 }
 
 void Page::updateProgressChanged(const QString& json) {

@@ -34,6 +34,9 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   static constexpr bool isViewLoaded() { return true; }
   const TaskList& taskArray() const;
 
+  // subtitles.cpp
+  static void fetchSubtitles(const VideoItem& video);
+
   // history.cpp
   static QVariantList taskToJsonData(const TaskList& tasks);
   // Also appends the videos to `videoArray`.
@@ -191,6 +194,7 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   void closeEpisodeWindow();
 
   // deleting.cpp
+  void endDeletion();
   void deleteVideo(const VideoPtr& video);
   void deleteWholeTask(const TaskPtr& task);
   void deleteEpisodeRow(const TaskPtr& row);

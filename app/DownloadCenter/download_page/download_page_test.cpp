@@ -340,6 +340,16 @@ TEST_F(Downloads, EpisodesChosenTogetherAreFetchedInTheirOrder) {
   EXPECT_TRUE(std::ranges::is_sorted(titles)) << titles.join(' ').toStdString();
 }
 
+TEST_F(Downloads, AFilmsSubtitleComesAndGoesWithIt) {
+  add({samples::kFilm});
+  const QDir folder(download_folders::videos());
+  AWAIT(count(kFinished) == 1 && !folder.entryList({"*.srt"}).isEmpty());
+  const QString film = QFileInfo(mPage->videoArray[0]->file_path).completeBaseName();
+  EXPECT_EQ(folder.entryList({"*.srt"}), QStringList(film + ".0.字幕.srt"));
+  click(cell(0)->delBtn);
+  EXPECT_THAT(folder.entryList({"*.srt", "*.qvx"}), testing::IsEmpty());
+}
+
 TEST_F(Downloads, SayThatTheyWaitForTheNetwork) {
   mService.script("/ups/get.json", {.hangsUp = true});
   add({samples::kPlainFilm});
