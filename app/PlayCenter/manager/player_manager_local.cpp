@@ -91,10 +91,8 @@ void PlayerManager::openLocal(const QVariantMap& request) {
   mPlayer->playWithPlayItem(item, kQuality,
                             isDownload ? chooseDecodeScheme("local cache") : kSoftwareDecoding,
                             true, extra);
-  if (!isDownload) {
-    restoreSubtitleOffset();
-    mPlayer->switchSubtitle(true);
-  }
+  restoreSubtitleOffset();
+  mPlayer->switchSubtitle(true);
   logPlay(
       "=>PlayerManager playitem:" +
       QStringList{UrlEncode::encodeString(toString(item)), versions(), toString(extra)}.join(','));
@@ -115,11 +113,12 @@ void PlayerManager::loadDownloadList(const QVariantMap& request) {
 
 QVariantMap PlayerManager::creatLocalVideoParam(const QString& path) {
   const bool isLocalFile = mPlayerModel.playType == PlayType::LocalFile;
-  const QString subtitles =
-      isLocalFile ? NUVLocalFilePlayHelper::subtitlesPathForFilePath(path) : QString();
-  if (!subtitles.isEmpty()) {
-    mLocal.localPlaySubtitlePath = kFileScheme + subtitles;
+  const QString chosen = NUVLocalFilePlayHelper::subtitlesPathForFilePath(path);
+  if (!chosen.isEmpty()) {
+    mLocal.localPlaySubtitlePath = kFileScheme + chosen;
     mLocal.subtitleOn = true;
+  } else if (!isLocalFile) {
+    noteOfferedSubtitles();
   }
   return localPlayItem(path, isLocalFile, mLocal.localPlaySubtitlePath);
 }
@@ -138,7 +137,7 @@ QString PlayerManager::localPlayFileTitle() const {
 }
 
 // The engine plays the first by itself. A further answer for the same play changes nothing.
-void PlayerManager::noteOnlineSubtitles() {
+void PlayerManager::noteOfferedSubtitles() {
   const QList<OfferedSubtitle> offered = mPlayerModel.subtitles();
   if (offered.isEmpty() || !mLocal.localPlaySubtitlePath.isEmpty()) return;
   mLocal.localPlaySubtitlePath = offered.first().url;
