@@ -139,8 +139,12 @@ void Page::loadHistory() {
   if (isArray(history) || !QFile::exists(path)) {
     return taskArrayController->setContent(jsonDataToTask(*mSavedHistory));
   }
-  const QVariantList rest = NUVFileHelper::salvagedObjectAtPath(path).toList();
-  taskArrayController->setContent(jsonDataToTask(rest));
+  TaskList rest = jsonDataToTask(NUVFileHelper::salvagedObjectAtPath(path).toList());
+  rest.removeIf([](const TaskPtr& task) { return task->videos.isEmpty(); });
+  for (const TaskPtr& task : std::as_const(rest)) {
+    task->setCurrentDownloadedEpisode(QString::number(task->videos.size()));
+  }
+  taskArrayController->setContent(rest);
   saveHistory();
 }
 
