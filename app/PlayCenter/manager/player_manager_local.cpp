@@ -145,10 +145,14 @@ void PlayerManager::noteOfferedSubtitles() {
 }
 
 QString PlayerManager::cbSubtitleName() {
+  const QString file = lastPathComponent(mLocal.localPlaySubtitlePath);
+  // What was chosen for a file on disk comes from a copy of the same name.
+  const bool isCopy = mPlayerModel.isLocalPlayType();
   for (const OfferedSubtitle& each : mPlayerModel.subtitles()) {
-    if (each.url == mLocal.localPlaySubtitlePath) return each.name;
+    if (each.url == mLocal.localPlaySubtitlePath || (isCopy && lastPathComponent(each.url) == file))
+      return each.name;
   }
-  return lastPathComponent(mLocal.localPlaySubtitlePath);
+  return file;
 }
 
 void PlayerManager::cbSubtitleSwitchDidChanged(bool on) {

@@ -442,6 +442,10 @@ TEST_F(Watching, DeletedDownloadsLeaveTheListAndAreNotPlayedNext) {
   EXPECT_TRUE(manager.cbShowSubtitlesButton());
   EXPECT_TRUE(manager.cbSubtitleOn());
   EXPECT_EQ(manager.cbSubtitleName(), "words.srt");
+  manager.rlDidSelectedSubtitlePath((folder / "2.0.words.srt").c_str());
+  manager.restartPlayer();
+  EXPECT_EQ(manager.cbSubtitleName(), "words.srt");
+  ASSERT_TRUE(plays());
 
   std::filesystem::remove(folder / "3.mp4");  // by another program
   EXPECT_EQ(next(), "4.mp4");
