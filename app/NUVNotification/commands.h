@@ -36,6 +36,8 @@ inline constexpr char kDownloadVideo[] = "MVMACDownloadVideo";
 inline constexpr char kDownloadVideosArray[] = "MVMACDownloadVideosArray";
 // With kUrl of the task whose notice was clicked.
 inline constexpr char kDownloadExcute[] = "MVMACDownloadExcute";
+// A film has been finished or deleted. Has no parameter.
+inline constexpr char kDownloadsChanged[] = "MVMACDownloadsChanged";
 inline constexpr char kShowDownloadPage[] = "MVMACShowDownloadPage";
 // With kNum.
 inline constexpr char kShowDownloadTaskNum[] = "MVMACShowDownloadTaskNum";

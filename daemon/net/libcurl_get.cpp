@@ -54,7 +54,7 @@ bool is_unanswered(int result) {
 }
 
 int libcurl_get(const char* url, std::string& body, std::string& error,
-                std::chrono::seconds silence) {
+                std::chrono::seconds silence, std::string* peer) {
   char reason[CURL_ERROR_SIZE] = "";  // outlives the handle
   const xo::utils::CurlHandle curl = xo::utils::make_curl_handle();
   if (!curl) Complain(" Failed to create CURL connection");
@@ -68,6 +68,9 @@ int libcurl_get(const char* url, std::string& body, std::string& error,
   curl_easy_setopt(curl.get(), CURLOPT_LOW_SPEED_TIME, static_cast<long>(silence.count()));
 
   const CURLcode code = curl_easy_perform(curl.get());
+  const char* address = nullptr;
+  curl_easy_getinfo(curl.get(), CURLINFO_PRIMARY_IP, &address);
+  if (peer && address) *peer = address;
   if (code == CURLE_OK) return 0;
   Complain(" Failed to get" + BlankSecrets(url ? url : "") + reason);
   error += "Failed to get ";

@@ -18,6 +18,10 @@ namespace {
 
 using xo::common::Singleton;
 
+enum Step { PLAY_INFO_CONNECT = 200, PLAY_INFO_DATA };
+
+constexpr std::chrono::seconds kLongestSilence(30);
+
 bool try_next_host() { return Singleton<config>::instance()->rotate_play_info_hosts(); }
 
 }  // namespace
@@ -35,10 +39,12 @@ class source_mv_resource::play_info_worker {
     logger().log(LM_DEBUG, "download_ups_url_str: %s\n", BlankSecrets(*url).c_str());
     std::string body;
     std::string error;
-    const int result = libcurl_get(url->c_str(), body, error);
+    std::string peer;
+    const int result = libcurl_get(url->c_str(), body, error, kLongestSilence, &peer);
 
     mTask = mSource->task();
     if (!mTask || mTask->stopped()) return finish(FAILED);
+    tell_steps(peer, result);
     if (result != 0) {
       return on_failed_transfer(result, error, body.empty() && is_unanswered(result));
     }
@@ -55,6 +61,15 @@ class source_mv_resource::play_info_worker {
     mSource->end_opening(outcome);
     if (outcome == OPENED) mSource->schedule_soon();
     mContext->wakeup();
+  }
+
+  void tell_steps(const std::string& peer, int result) {
+    const bool connected = result == 0 || !peer.empty();
+    mTask->notify_connect(PLAY_INFO_CONNECT, peer,
+                          connected ? download_context::kStepSucceeded : result);
+    if (!connected) return;
+    mTask->notify_connect(PLAY_INFO_DATA, peer,
+                          result == 0 ? download_context::kStepSucceeded : result);
   }
 
   void report(const char* errorClass, int code) {

@@ -86,14 +86,16 @@ QVariant readMap(QXmlStreamReader& xml, int depth) {
     if (xml.name() != u"key") xml.raiseError("a key was expected");
     const QString key = xml.readElementText();
     if (!xml.readNextStartElement()) xml.raiseError("no value for " + key);
-    map.insert(key, readValue(xml, depth + 1));
+    if (const QVariant value = readValue(xml, depth + 1); value.isValid()) map.insert(key, value);
   }
   return map;
 }
 
 QVariant readList(QXmlStreamReader& xml, int depth) {
   QVariantList list;
-  while (xml.readNextStartElement()) list.append(readValue(xml, depth + 1));
+  while (xml.readNextStartElement()) {
+    if (const QVariant value = readValue(xml, depth + 1); value.isValid()) list.append(value);
+  }
   return list;
 }
 
@@ -110,6 +112,7 @@ QVariant readValue(QXmlStreamReader& xml, int depth) {
   if (kind == "dict") return readMap(xml, depth);
   if (kind == "array") return readList(xml, depth);
   const QString text = xml.readElementText();
+  if (xml.hasError()) return {};                                    // It may be half of the text.
   if (kind == "string") return text.isNull() ? QString("") : text;  // null would mean absent
   if (kind == "integer") return readInteger(text);
   if (kind == "real") return text.toDouble();
@@ -121,9 +124,8 @@ QVariant readValue(QXmlStreamReader& xml, int depth) {
   return {};
 }
 
-}  // namespace
-
-QVariant readPlist(const QString& path) {
+// And whether that is all of it.
+std::pair<QVariant, bool> readRoot(const QString& path) {
   QFile file(path);
   if (!file.open(QIODevice::ReadOnly)) return {};
   QXmlStreamReader xml(&file);
@@ -131,8 +133,17 @@ QVariant readPlist(const QString& path) {
     return {};
   }
   const QVariant root = readValue(xml, 0);
-  return xml.hasError() ? QVariant() : root;
+  return {root, !xml.hasError()};
 }
+
+}  // namespace
+
+QVariant readPlist(const QString& path) {
+  const auto [root, isWhole] = readRoot(path);
+  return isWhole ? root : QVariant();
+}
+
+QVariant readDamagedPlist(const QString& path) { return readRoot(path).first; }
 
 bool writePlist(const QString& path, const QVariant& root) {
   QByteArray text;

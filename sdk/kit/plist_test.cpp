@@ -33,6 +33,15 @@ TEST(Plist, KeepsEveryKindOfValue) {
   EXPECT_EQ(kit::readPlist(path), settings);
 }
 
+TEST(Plist, GivesTheWholeValuesBeforeTheDamage) {
+  const QTemporaryDir folder;
+  QFile file(folder.filePath("file.plist"));
+  ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+  file.write("<plist><array><dict><key>a</key><string>one</string><key>b</key><string>tw");
+  file.close();
+  EXPECT_EQ(kit::readDamagedPlist(file.fileName()), QVariantList{(QVariantMap{{"a", "one"}})});
+}
+
 TEST(Plist, RefusesMalformedFiles) {
   const QTemporaryDir folder;
   const QByteArray deep = "<plist>" + QByteArray("<array>").repeated(200'000);

@@ -1,5 +1,6 @@
 #include "app/ComponentCenter/settings/file_helper.h"
 
+#include <QDateTime>
 #include <QDir>
 #include <QFile>
 
@@ -121,4 +122,12 @@ QVariant NUVFileHelper::unarchivedObjectFromApplicationSupportWithFileName(const
 QVariant NUVFileHelper::unarchivedObjectAtPath(const QString& path) {
   finishWrites();
   return path.isNull() ? QVariant() : kit::readPlist(path).toMap().value(kArchiveRoot);
+}
+
+QVariant NUVFileHelper::salvagedObjectAtPath(const QString& path) {
+  const QVariant rest = kit::readDamagedPlist(path).toMap().value(kArchiveRoot);
+  const QString aside = path + QDateTime::currentDateTime().toString("'.damaged-'yyyyMMdd-HHmmss");
+  QString error;
+  if (!moveFileAtPath(path, aside, &error)) qWarning("%s", qUtf8Printable(error));
+  return rest;
 }

@@ -40,4 +40,6 @@ struct NUVFileHelper {
   static void archiveObjectToApplicationSupport(const QVariant& object, const QString& name);
   static QVariant unarchivedObjectFromApplicationSupportWithFileName(const QString& name);
   static QVariant unarchivedObjectAtPath(const QString& path);
+  // What can be read of a damaged archive. The file is set aside, under a name that tells the time.
+  static QVariant salvagedObjectAtPath(const QString& path);
 };

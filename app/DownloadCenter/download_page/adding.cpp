@@ -89,25 +89,36 @@ void Page::addTask(const QVariantMap& request) {
   const QString vid = MVHD_stringValueForKey(request, "vid");
   if (vid.isEmpty()) return;
   const QPointer<Page> self(this);
-  const auto fail = [self](const QString& cause) {
+  const auto turn = std::make_shared<Action>();
+  mTurns.append(turn);
+  const auto fail = [self, turn](const QString& cause) {
     qWarning("%s", qUtf8Printable(cause));
+    if (!self) return;
     // One alert serves all episodes of a choice.
     static QPointer<QWidget> alert;
-    if (self && !alert) alert = showAlertWithMessageText("小维走丢了，请重试");
+    if (!alert) alert = showAlertWithMessageText("小维走丢了，请重试");
+    self->addInTurn(turn, [] {});
   };
   MirvoOpenApi_V3::sharedClient()->openapiVideoInfoByVideoId(
       vid,
-      [self, request, fail](const QVariantMap& answer) {
+      [self, request, turn, fail](const QVariantMap& answer) {
         const QVariantMap info = firstResult(answer).toMap();
         if (!isText(info["title"])) return fail("openapiVideoInfoByVideoId 接口数据异常");
         if (!self) return;
         const int64_t total = MVHD_integerValueForKey(answer, "total");
-        self->whenDaemonIsReady(
-            [self, request, info, total] { self->addVideo(request, info, total); });
+        self->addInTurn(turn, [self, request, info, total] {
+          self->whenDaemonIsReady(
+              [self, request, info, total] { self->addVideo(request, info, total); });
+        });
       },
       [fail](const ServiceError& error) {
         fail(error ? error->description() : "openapiVideoInfoByVideoId 接口数据异常");
       });
+}
+
+void Page::addInTurn(const std::shared_ptr<Action>& turn, Action add) {
+  *turn = std::move(add);
+  while (!mTurns.isEmpty() && *mTurns.first()) (*mTurns.takeFirst())();
 }
 
 void Page::addVideo(const QVariantMap& request, const QVariantMap& info, int64_t total) {

@@ -6,6 +6,7 @@
 #include "app/DownloadCenter/download_page/download_page.h"
 #include "app/DownloadCenter/facade/download_wrap_interface.h"
 #include "app/DownloadCenter/records/task_states.h"
+#include "app/NUVNotification/commands.h"
 #include "app/kit/user_notifications.h"
 #include "common/osal/product_folders.h"
 #include "common/xo/util/support_helpers.h"
@@ -20,6 +21,8 @@ namespace {
 
 // The refusal of an add whose URL the daemon holds already.
 constexpr char kAlreadyHeld[] = "1";
+
+constexpr int kStepSucceeded = 1000;
 
 // Without members when the text is no JSON object.
 QVariantMap parse(const QString& json) {
@@ -202,6 +205,8 @@ void Page::updateStateChanged(const QString& json) {
   if (changed && video->state == kFinished) finishVideo(video);
   if (changed && video->state == kFailed) explainFailure(*video);
   saveTasks(changed);
+  if (changed && video->state == kFinished)
+    NUVNotification::syncPostNotify(commands::kDownloadsChanged);
 }
 
 void Page::takeEpisodeState(const VideoPtr& video, const TaskPtr& task, int code) {
@@ -237,6 +242,7 @@ void Page::finishVideo(const VideoPtr& video) {
   askForCount(*video);
   sendNotifMessage(*video, false);
   updateSysSpace();
+  fetchSubtitles(*video);
 }
 
 void Page::updateProgressChanged(const QString& json) {
@@ -252,6 +258,14 @@ void Page::updateErrInfo(const QString& json) {
   const QVariantMap event = parse(json);
   if (const VideoPtr video = taskDownloadBytid(tidOf(event))) {
     video->showErrorCode(MVHD_stringValueForKey(event, "eclo"));
+  }
+}
+
+// The daemon tries again until a step succeeds.
+void Page::updateConnectInfo(const QString& json) {
+  const QVariantMap event = parse(json);
+  if (const VideoPtr video = taskDownloadBytid(tidOf(event))) {
+    video->setAwaitsNetwork(MVHD_intValueForKey(event, "bconnect") != kStepSucceeded);
   }
 }
 

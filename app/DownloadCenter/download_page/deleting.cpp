@@ -7,6 +7,8 @@
 #include "app/DownloadCenter/download_page/download_page.h"
 #include "app/DownloadCenter/records/task_states.h"
 #include "app/DownloadCenter/task_cells/task_collection.h"
+#include "app/NUVNotification/commands.h"
+#include "app/PlayCenter/models/film_subtitles.h"
 
 using Page = MediaDownloadViewController;
 
@@ -30,9 +32,14 @@ void Page::cleanAllDownloads() {
     for (const TaskPtr& task : TaskList(taskArray())) deleteWholeTask(task);
     QDir(download_folders::thumbnails()).removeRecursively();
     QDir(download_folders::segments()).removeRecursively();
-    saveHistory();
-    updateSysSpace();
+    endDeletion();
   });
+}
+
+void Page::endDeletion() {
+  saveHistory();
+  updateSysSpace();
+  NUVNotification::syncPostNotify(commands::kDownloadsChanged);
 }
 
 void Page::deleteTask(const TaskPtr& task) {
@@ -45,8 +52,7 @@ void Page::deleteTask(const TaskPtr& task, bool remind) {
   }
   whenDaemonIsReady([this, task] {
     task->type == DownloadTaskItem::kEpisodeRow ? deleteEpisodeRow(task) : deleteWholeTask(task);
-    saveHistory();
-    updateSysSpace();
+    endDeletion();
   });
 }
 
@@ -75,6 +81,7 @@ void Page::deleteEpisodeRow(const TaskPtr& row) {
 
 void Page::deleteVideo(const VideoPtr& video) {
   if (video->state == task_states::kFinished) {
+    for (const auto& subtitle : subtitlesBeside(video->file_path)) QFile::remove(subtitle.url);
     if (!video->file_path.isEmpty()) QFile::remove(video->file_path);
   } else {
     dropFromDaemon(video);

@@ -34,6 +34,9 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   static constexpr bool isViewLoaded() { return true; }
   const TaskList& taskArray() const;
 
+  // subtitles.cpp
+  static void fetchSubtitles(const VideoItem& video);
+
   // history.cpp
   static QVariantList taskToJsonData(const TaskList& tasks);
   // Also appends the videos to `videoArray`.
@@ -65,6 +68,8 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   static int downloadStatus(const QVariantMap& videoInfo);
 
   // lookups.cpp
+  // In the order in which the page shows them, and the daemon is to fetch them.
+  VideoList listedVideos() const;
   bool havePauseTask() const;
   VideoPtr taskDownloadBytid(int tid) const;
   VideoPtr taskDownloadByTag(int tag) const;
@@ -95,7 +100,7 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   void updateStateChanged(const QString& json);
   void updateProgressChanged(const QString& json);
   void updateErrInfo(const QString& json);
-  void updateConnectInfo(const QString&) {}
+  void updateConnectInfo(const QString& json);
   void add_response(int tag, int tid);
   void del_response(int /*tid*/) {}
   void start_response(int tid);
@@ -153,6 +158,8 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   const TaskList& showItems() const;
 
   // adding.cpp
+  // The daemon fetches in the order in which it is told: an answer waits for those asked before it.
+  void addInTurn(const std::shared_ptr<Action>& turn, Action add);
   void addVideo(const QVariantMap& request, const QVariantMap& info, int64_t total);
   void addNewTask(const TaskPtr& task, const VideoPtr& video);
 
@@ -187,6 +194,7 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   void closeEpisodeWindow();
 
   // deleting.cpp
+  void endDeletion();
   void deleteVideo(const VideoPtr& video);
   void deleteWholeTask(const TaskPtr& task);
   void deleteEpisodeRow(const TaskPtr& row);
@@ -195,4 +203,5 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   QTimer mProgressSave;
   bool mDaemonIsReady = false;
   QList<Action> mHeldActions;
+  QList<std::shared_ptr<Action>> mTurns;  // empty until their answer has come
 };

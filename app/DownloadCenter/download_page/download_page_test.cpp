@@ -303,4 +303,60 @@ TEST_F(Downloads, AHistoryThatWasNeverReadIsNotOverwritten) {
   EXPECT_EQ(mPage->videoArray[0]->filesize, 3e9);
 }
 
+TEST_F(Downloads, AHistoryThatWasCutShortKeepsWhatCanBeRead) {
+  QVariantList tasks;
+  for (const char* name : {"/one", "/two", "/three"}) {
+    const QVariantMap video{{"state", kFinished}, {"filepath", name}};
+    tasks << QVariantMap{{"showid", name}, {"videos", QVariantList{video, video}}};
+  }
+  NUVFileHelper::archiveObjectToApplicationSupport(tasks, "taskjson");
+  const QString path = NUVFileHelper::applicationSupportFileAppendingFilename("taskjson");
+  NUVFileHelper::finishWrites();
+  const std::string whole = ReadWholeFile(path.toStdString()).value();
+  const std::string cut = whole.substr(0, whole.rfind("/three") + 3);
+  ASSERT_TRUE(WriteWholeFile(path.toStdString(), cut));
+
+  mPage.emplace();
+  AWAIT(mPage->taskArray().size() == 3);
+  EXPECT_EQ(mPage->taskArray()[1]->videos[1]->file_path, "/two");
+  EXPECT_EQ(mPage->taskArray()[2]->videos[0]->file_path, "/three");
+  const QDir folder = QFileInfo(path).dir();
+  const QStringList aside = folder.entryList({"taskjson.*"});
+  ASSERT_EQ(aside.size(), 1);
+  EXPECT_EQ(ReadWholeFile(folder.filePath(aside[0]).toStdString()), cut);
+  mPage.emplace();
+  AWAIT(mPage->taskArray().size() == 3);
+}
+
+TEST_F(Downloads, EpisodesChosenTogetherAreFetchedInTheirOrder) {
+  mService.script("/media/", {.delay = 10min});
+  mService.script("mirvo.video.info.nuv", {.delay = 1s, .times = 1});
+  add({episode(1), episode(2), episode(3)});
+  AWAIT(store()["tasks"].toList().size() == 3);
+  QStringList titles;
+  for (const QVariant& task : store()["tasks"].toList()) {
+    titles << mPage->taskDownloadByURL(task.toMap()["url"].toString())->title;
+  }
+  EXPECT_TRUE(std::ranges::is_sorted(titles)) << titles.join(' ').toStdString();
+}
+
+TEST_F(Downloads, AFilmsSubtitleComesAndGoesWithIt) {
+  add({samples::kFilm});
+  const QDir folder(download_folders::videos());
+  AWAIT(count(kFinished) == 1 && !folder.entryList({"*.srt"}).isEmpty());
+  const QString film = QFileInfo(mPage->videoArray[0]->file_path).completeBaseName();
+  EXPECT_EQ(folder.entryList({"*.srt"}), QStringList(film + ".0.字幕.srt"));
+  click(cell(0)->delBtn);
+  EXPECT_THAT(folder.entryList({"*.srt", "*.qvx"}), testing::IsEmpty());
+}
+
+TEST_F(Downloads, SayThatTheyWaitForTheNetwork) {
+  mService.script("/ups/get.json", {.hangsUp = true});
+  add({samples::kPlainFilm});
+  AWAIT(!mPage->taskArray().isEmpty() && cell(0)->stateLabel->text().startsWith("等待网络"));
+  mService.restore("/ups/get.json");
+  AWAIT(cell(0)->stateLabel->text().startsWith(kDownloading));
+  AWAIT(count(kFinished) == 1);
+}
+
 }  // namespace

@@ -134,8 +134,18 @@ void Page::loadHistory() {
       }
     });
   }
-  mSavedHistory = NUVFileHelper::unarchivedObjectAtPath(path).toList();
-  taskArrayController->setContent(jsonDataToTask(*mSavedHistory));
+  const QVariant history = NUVFileHelper::unarchivedObjectAtPath(path);
+  mSavedHistory = history.toList();
+  if (isArray(history) || !QFile::exists(path)) {
+    return taskArrayController->setContent(jsonDataToTask(*mSavedHistory));
+  }
+  TaskList rest = jsonDataToTask(NUVFileHelper::salvagedObjectAtPath(path).toList());
+  rest.removeIf([](const TaskPtr& task) { return task->videos.isEmpty(); });
+  for (const TaskPtr& task : std::as_const(rest)) {
+    task->setCurrentDownloadedEpisode(QString::number(task->videos.size()));
+  }
+  taskArrayController->setContent(rest);
+  saveHistory();
 }
 
 void Page::saveHistory() {

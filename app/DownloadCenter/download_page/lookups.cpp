@@ -16,6 +16,12 @@ VideoPtr firstWith(const VideoList& videos, Value VideoItem::*member, const Valu
 
 }  // namespace
 
+VideoList Page::listedVideos() const {
+  VideoList all;
+  for (const TaskPtr& task : taskArray()) all.append(task->videos);
+  return all;
+}
+
 bool Page::havePauseTask() const {
   return firstWith(videoArray, &VideoItem::state, task_states::kPaused) != nullptr;
 }

@@ -97,7 +97,7 @@ TaskPtr makeEpisodeRow(const VideoPtr& video) {
 
 void Page::clickStartButton() {
   whenDaemonIsReady([this] {
-    for (const VideoPtr& video : std::as_const(videoArray)) {
+    for (const VideoPtr& video : listedVideos()) {
       if (canResume(*video) && lacksMembership(*video)) {
         stopMemberVideo(video);
       } else if (canResume(*video)) {

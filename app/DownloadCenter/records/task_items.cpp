@@ -30,6 +30,19 @@ void VideoItem::fail(const QString& code) {
   row->setErrorCode(code);
 }
 
+void VideoItem::setAwaitsNetwork(bool waits) {
+  if (std::exchange(awaitsNetwork, waits) == waits) return;
+  for (const TaskPtr& shown : {task.lock(), showtask.lock()}) {
+    if (shown) emit shown->taskStateChanged();
+  }
+}
+
+bool DownloadTaskItem::awaitsNetwork() const {
+  VideoList running = videos;
+  running.removeIf([](const VideoPtr& video) { return video->state != task_states::kDownloading; });
+  return !running.isEmpty() && std::ranges::all_of(running, &VideoItem::awaitsNetwork);
+}
+
 void DownloadTaskItem::change(QString& member, const QString& value,
                               void (DownloadTaskItem::*signal)()) {
   if (member == value) return;

@@ -48,6 +48,7 @@ struct VideoItem {
   void showProgress(const QString& percent);
   // The video and its episode row; the task's state depends on its other videos too.
   void fail(const QString& code);
+  void setAwaitsNetwork(bool waits);
 
   int32_t tag = kNone;
   int32_t tid = kNone;  // the running daemon's id for it
@@ -56,6 +57,7 @@ struct VideoItem {
   QString state;                             // empty until the daemon tells one
   bool inkernel = false;                     // the daemon has accepted it
   bool isBeingAdded = false;                 // the reply to its add or retry is still to come
+  bool awaitsNetwork = false;                // the daemon's last step found no server
   QString progressAtCrash;                   // at the last retry after a crash of the daemon
   QString title;
   QString encodevid;
@@ -84,6 +86,8 @@ class DownloadTaskItem : public QObject {
   explicit DownloadTaskItem(uint64_t taskType = kSingleVideo) : type(taskType) {}
 
   bool hasEpisodes() const { return type == kShow || type == kPlaylist; }
+  // None of its videos that are downloading gets on.
+  bool awaitsNetwork() const;
 
   QString taskState() const { return mTaskState; }
   void setTaskState(const QString& state);

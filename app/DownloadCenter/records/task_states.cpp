@@ -7,25 +7,24 @@ using namespace task_states;
 struct StateRow {
   const char* name;
   QString working;
-  QString episode;
-  QString single;
+  QString shown;
 };
 
 // In the order of DaemonState.
 const StateRow& rowOf(int code) {
   static const StateRow kRows[] = {
-      {"DL_INITIAL", kWaiting, "", ""},
-      {"DL_PAUSED", kPaused, kPaused, kPaused},
-      {"DL_WAITING", kWaiting, kWaiting, kWaiting},
-      {"DL_ERRONEOUS", kFailed, kFailed, kFailed},
-      {"DL_DOWNLOADING", kDownloading, kDownloading, kDownloading},
-      {"DL_DOWNLOADED", kDownloading, "", ""},
-      {"DL_DOWNLOAD_FAILED", kFailed, kFailed, kFailed},
-      {"DL_MEDIA_MERGING", kDownloading, kMerging, kMerging},
-      {"DL_MEDIA_MERGED", kDownloading, "", ""},
-      {"DL_MEDIA_MERGE_FAILED", kFailed, kFailed, kFailed},
-      {"DL_SUCCEEDED", kFinished, kFinished, kFinished},
-      {"DL_STATUS_N", kFailed, "", ""},
+      {"DL_INITIAL", kWaiting, ""},
+      {"DL_PAUSED", kPaused, kPaused},
+      {"DL_WAITING", kWaiting, kWaiting},
+      {"DL_ERRONEOUS", kFailed, kFailed},
+      {"DL_DOWNLOADING", kDownloading, kDownloading},
+      {"DL_DOWNLOADED", kDownloading, ""},
+      {"DL_DOWNLOAD_FAILED", kFailed, kFailed},
+      {"DL_MEDIA_MERGING", kDownloading, kMerging},
+      {"DL_MEDIA_MERGED", kDownloading, ""},
+      {"DL_MEDIA_MERGE_FAILED", kFailed, kFailed},
+      {"DL_SUCCEEDED", kFinished, kFinished},
+      {"DL_STATUS_N", kFailed, ""},
   };
   return kRows[code >= 0 && code < DL_STATUS_N ? code : DL_STATUS_N];
 }
@@ -41,7 +40,7 @@ DaemonState downloadState(const QString& name) {
 
 QString workingState(int code) { return rowOf(code).working; }
 
-QString singleVideoState(int code) { return rowOf(code).single; }
+QString singleVideoState(int code) { return rowOf(code).shown; }
 
 int stringToState(const QString& state) {
   static const QStringList kRanked{kFinished, kWaiting, kPaused, kMerging, kDownloading, kFailed};
@@ -49,7 +48,7 @@ int stringToState(const QString& state) {
 }
 
 void showTaskState(DownloadTaskItem& task, VideoItem& item, int code) {
-  item.state = rowOf(code).episode;
+  item.state = rowOf(code).shown;
   const int rank = stringToState(item.state);
   QString state = item.state;
   for (const VideoPtr& other : std::as_const(task.videos)) {

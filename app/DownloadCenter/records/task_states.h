@@ -22,7 +22,7 @@ enum DaemonState {
 DaemonState downloadState(const QString& name);
 // For a row of the episode window.
 QString workingState(int code);
-// For a single video. Empty for a step that doesn't show.
+// For a single video, and an episode's part in its task. Empty for a step that doesn't show.
 QString singleVideoState(int code);
 // The rank of a state text, from 0 for "finished" to 5 for "failed".
 int stringToState(const QString& state);

@@ -187,7 +187,9 @@ void TaskCollectionViewItem::showProgress() {
 
   const bool tellsPercent =
       !percent.isEmpty() && (mShownState == kDownloading || mShownState == kPaused);
-  stateLabel->setText(tellsPercent ? QString("%1 %2%").arg(mShownState, percent) : mShownState);
+  const bool waits = mShownState == kDownloading && mTask->awaitsNetwork();
+  const QString state = waits ? "等待网络" : mShownState;
+  stateLabel->setText(tellsPercent ? QString("%1 %2%").arg(state, percent) : state);
   stateLabel->setVisible(!isFinished);
 }
 

@@ -125,6 +125,9 @@ void PlayerManager::addListener() {
   kit::Notifications::observe(commands::kUserStatusRefresh, this,
                               [this](const QVariant&) { loginAction(); });
   kit::Notifications::observe(commands::kLogout, this, [this](const QVariant&) { logoutAction(); });
+  kit::Notifications::observe(commands::kDownloadsChanged, this, [this](const QVariant&) {
+    if (mPlayerModel.playType == PlayType::Downloaded) loadDownloadList(mPlayerModel.playParam);
+  });
   QDBusConnection::systemBus().connect("org.freedesktop.login1", "/org/freedesktop/login1",
                                        "org.freedesktop.login1.Manager", "PrepareForSleep", this,
                                        SLOT(receiveSleepNote(bool)));

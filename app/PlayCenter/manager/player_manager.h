@@ -112,7 +112,7 @@ class PlayerManager : public QObject,
   PlayerModel* cbPlayerModel() override { return &mPlayerModel; }
   void cbStopWirelessTrialPaly(const QString& trialTime) override;
   bool cbShowSubtitlesButton() override {
-    return mPlayerModel.playType == PlayType::LocalFile || !mPlayerModel.subtitles().isEmpty();
+    return mPlayerModel.isLocalPlayType() || !mPlayerModel.subtitles().isEmpty();
   }
   bool cbSubtitleOn() override { return mLocal.subtitleOn; }
   QString cbSubtitleName() override;
@@ -193,7 +193,7 @@ class PlayerManager : public QObject,
   void loadDownloadList(const QVariantMap& request);
   QVariantMap creatLocalVideoParam(const QString& path);
   void restoreSubtitleOffset();
-  void noteOnlineSubtitles();
+  void noteOfferedSubtitles();
   QString localPlayFileTitle() const;
 
   // player_manager_casting.cpp

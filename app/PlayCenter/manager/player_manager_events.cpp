@@ -214,7 +214,7 @@ void PlayerManager::updateOnlinePlayInfo() {
       THDataManager::sharedManager()->importWithObject(0, settings_keys::BarrageSwitch);
     mControllerVC->updateBarrageSetting();
   }
-  noteOnlineSubtitles();
+  noteOfferedSubtitles();
   updateLangCodeDic(media.langCodeDic);
   updateQualityDic(media.qualityDic);
   updateLangArray(media.langArray);

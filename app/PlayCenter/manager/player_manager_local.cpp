@@ -91,10 +91,8 @@ void PlayerManager::openLocal(const QVariantMap& request) {
   mPlayer->playWithPlayItem(item, kQuality,
                             isDownload ? chooseDecodeScheme("local cache") : kSoftwareDecoding,
                             true, extra);
-  if (!isDownload) {
-    restoreSubtitleOffset();
-    mPlayer->switchSubtitle(true);
-  }
+  restoreSubtitleOffset();
+  mPlayer->switchSubtitle(true);
   logPlay(
       "=>PlayerManager playitem:" +
       QStringList{UrlEncode::encodeString(toString(item)), versions(), toString(extra)}.join(','));
@@ -115,11 +113,12 @@ void PlayerManager::loadDownloadList(const QVariantMap& request) {
 
 QVariantMap PlayerManager::creatLocalVideoParam(const QString& path) {
   const bool isLocalFile = mPlayerModel.playType == PlayType::LocalFile;
-  const QString subtitles =
-      isLocalFile ? NUVLocalFilePlayHelper::subtitlesPathForFilePath(path) : QString();
-  if (!subtitles.isEmpty()) {
-    mLocal.localPlaySubtitlePath = kFileScheme + subtitles;
+  const QString chosen = NUVLocalFilePlayHelper::subtitlesPathForFilePath(path);
+  if (!chosen.isEmpty()) {
+    mLocal.localPlaySubtitlePath = kFileScheme + chosen;
     mLocal.subtitleOn = true;
+  } else if (!isLocalFile) {
+    noteOfferedSubtitles();
   }
   return localPlayItem(path, isLocalFile, mLocal.localPlaySubtitlePath);
 }
@@ -138,7 +137,7 @@ QString PlayerManager::localPlayFileTitle() const {
 }
 
 // The engine plays the first by itself. A further answer for the same play changes nothing.
-void PlayerManager::noteOnlineSubtitles() {
+void PlayerManager::noteOfferedSubtitles() {
   const QList<OfferedSubtitle> offered = mPlayerModel.subtitles();
   if (offered.isEmpty() || !mLocal.localPlaySubtitlePath.isEmpty()) return;
   mLocal.localPlaySubtitlePath = offered.first().url;
@@ -146,10 +145,14 @@ void PlayerManager::noteOnlineSubtitles() {
 }
 
 QString PlayerManager::cbSubtitleName() {
+  const QString file = lastPathComponent(mLocal.localPlaySubtitlePath);
+  // What was chosen for a file on disk comes from a copy of the same name.
+  const bool isCopy = mPlayerModel.isLocalPlayType();
   for (const OfferedSubtitle& each : mPlayerModel.subtitles()) {
-    if (each.url == mLocal.localPlaySubtitlePath) return each.name;
+    if (each.url == mLocal.localPlaySubtitlePath || (isCopy && lastPathComponent(each.url) == file))
+      return each.name;
   }
-  return lastPathComponent(mLocal.localPlaySubtitlePath);
+  return file;
 }
 
 void PlayerManager::cbSubtitleSwitchDidChanged(bool on) {

@@ -414,6 +414,50 @@ TEST_F(Watching, TheDownloadsOfAShowPlayOneAfterTheOther) {
   EXPECT_TRUE(plays());
 }
 
+TEST_F(Watching, DeletedDownloadsLeaveTheListAndAreNotPlayedNext) {
+  const support::TempFolder folder;
+  const auto keep = [&](const std::vector<const char*>& names) {
+    QVariantList videos;
+    for (const char* name : names) {
+      videos << QVariantMap{
+          {"filepath", (folder / name).c_str()}, {"state", "完成"}, {"seq", QString(name).left(1)}};
+    }
+    NUVFileHelper::archiveObjectToApplicationSupport(
+        QVariantList{QVariantMap{{"showid", "show"}, {"videos", videos}}}, "taskjson");
+    NUVNotification::syncPostNotify(commands::kDownloadsChanged);
+  };
+  const auto next = [&] {
+    return lastPathComponent(
+        list->nextVideoParam().value_or(QVariantMap()).value("filepath").toString());
+  };
+  for (const char* name : {"1.mp4", "2.mp4", "3.mp4", "4.mp4", "5.mp4"})
+    std::filesystem::copy(support::mediaFile({.seconds = 30}), folder / name);
+  ASSERT_TRUE(
+      WriteWholeFile(folder / "2.0.words.srt", "1\n00:00:00,000 --> 00:00:30,000\nwords\n"));
+  keep({"1.mp4", "2.mp4", "3.mp4", "4.mp4"});
+  manager.openLocal({{data_sources::kKey, data_sources::kDownloads},
+                     {"showid", "show"},
+                     {"filepath", (folder / "2.mp4").c_str()}});
+  ASSERT_TRUE(plays());
+  EXPECT_TRUE(manager.cbShowSubtitlesButton());
+  EXPECT_TRUE(manager.cbSubtitleOn());
+  EXPECT_EQ(manager.cbSubtitleName(), "words.srt");
+  manager.rlDidSelectedSubtitlePath((folder / "2.0.words.srt").c_str());
+  manager.restartPlayer();
+  EXPECT_EQ(manager.cbSubtitleName(), "words.srt");
+  ASSERT_TRUE(plays());
+
+  std::filesystem::remove(folder / "3.mp4");  // by another program
+  EXPECT_EQ(next(), "4.mp4");
+  keep({"1.mp4", "2.mp4", "4.mp4", "5.mp4"});
+  EXPECT_EQ(list->numuerOfTotalPage(), 4);
+  keep({"1.mp4", "5.mp4"});  // without the one that plays
+  EXPECT_EQ(next(), "5.mp4");
+  manager.cbPlayNext(false);
+  ASSERT_TRUE(plays());
+  EXPECT_EQ(list->numuerOfTotalPage(), 2);
+}
+
 TEST_F(Watching, OnlyAnOnlineFilmThatBringsSubtitlesOffersTheirSwitch) {
   ASSERT_TRUE(open(kFilm));
   EXPECT_TRUE(manager.cbShowSubtitlesButton());

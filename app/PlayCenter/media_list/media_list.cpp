@@ -1,5 +1,6 @@
 #include "app/PlayCenter/media_list/media_list.h"
 
+#include <QFile>
 #include <QScrollBar>
 
 #include "app/ComponentCenter/containers/scroll_view.h"
@@ -34,6 +35,21 @@ bool isSameId(const QString& a, const QString& b) { return !a.isEmpty() && a == 
 QVariantMap playable(QVariantMap item) {
   if (!item.contains("vid")) MVHD_setObject(item, MVHD_stringValueForKey(item, "id"), "vid");
   return item;
+}
+
+// A deleted film that is still playing keeps its place, so that the next one follows.
+QVariantMap withPlaying(QVariantMap task, const QVariantMap& playing) {
+  QVariantList videos = task.value("videos").toList();
+  const auto isPlaying = [&](const QVariant& video) {
+    return video.toMap().value("filepath") == playing.value("filepath");
+  };
+  if (playing.isEmpty() || std::ranges::any_of(videos, isPlaying)) return task;
+  const auto later = std::ranges::find_if(videos, [&](const QVariant& video) {
+    return MVHD_asInt(video.toMap().value("seq")) > MVHD_asInt(playing.value("seq"));
+  });
+  videos.insert(later, playing);
+  task["videos"] = videos;
+  return task;
 }
 
 }  // namespace
@@ -98,16 +114,12 @@ void PlayerMediaListViewController::loadFidVideos(const QString& fid, const QVar
 }
 
 void PlayerMediaListViewController::loadDownloadVideos(const QVariantMap& task) {
-  const QString fid = MVHD_stringValueForKey(task, "fid");
-  const QString showid = MVHD_stringValueForKey(task, "showid");
   const QString path = MVHD_stringValueForKey(task, "filepath");
-  const bool isSameTask = isSameId(fid, mFidDownload) || isSameId(showid, mShowidDownload);
-  if (isSameTask && moveToListed(data_sources::kDownloads, path)) return;
-  mFidDownload = fid;
-  mShowidDownload = showid;
+  const QVariantMap playing =
+      mPlayerMeidaListModel.videoInfo(mPlayerMeidaListModel.indexByVid(path));
   reset();
   if (isText(task.value("title"))) showTitle("[缓存] " + task.value("title").toString());
-  mPlayerMeidaListModel.praseDownloadInfo(task);
+  mPlayerMeidaListModel.praseDownloadInfo(withPlaying(task, playing));
   mCurrentIndex = mPlayerMeidaListModel.indexByVid(path);
   navVC->reloadData();
   navVC->checkTabNum(tabOfIndex(mCurrentIndex));
@@ -219,7 +231,13 @@ void PlayerMediaListViewController::setLoading(bool loading) {
 }
 
 std::optional<QVariantMap> PlayerMediaListViewController::nextVideoParam() const {
-  QVariantMap item = mPlayerMeidaListModel.videoInfo(int64_t{mCurrentIndex} + 1);
+  int64_t next = int64_t{mCurrentIndex} + 1;
+  if (mPlayerMeidaListModel.dataSourceType == data_sources::kDownloads) {
+    while (next < mPlayerMeidaListModel.total &&
+           !QFile::exists(mPlayerMeidaListModel.videoVid(next)))
+      ++next;
+  }
+  QVariantMap item = mPlayerMeidaListModel.videoInfo(next);
   if (item.isEmpty()) return {};
   item[data_sources::kKey] = dataSourceType;
   return playable(item);

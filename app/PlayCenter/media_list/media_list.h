@@ -32,7 +32,7 @@ class PlayerMediaListViewController : public MediaListView,
   // from 1 in a show, from 0 in a playlist. A list that holds the video already is kept.
   void loadShowVideos(const QString& showid, const QVariant& seq);
   void loadFidVideos(const QString& fid, const QVariant& seq);
-  // A download task, with the "filepath" that is playing.
+  // A download task, as the history has it, with the "filepath" that is playing.
   void loadDownloadVideos(const QVariantMap& task);
   void loadSingleVideo();
   // Marks that video as the playing one. False when the list doesn't hold it.
@@ -93,8 +93,6 @@ class PlayerMediaListViewController : public MediaListView,
   PlayerMediaListModel mPlayerMeidaListModel;
   QString mShowid;
   QString mFid;  // not null: the list is a playlist
-  QString mShowidDownload;
-  QString mFidDownload;
   int32_t mCategoryid = 0;
   int32_t mCurrentTab = 1;
   int32_t mCurrentIndex = -1;

@@ -149,13 +149,8 @@ std::optional<QVariantMap> PlayerModel::parseDownloadVideo(const QVariantMap& re
 }
 
 QList<OfferedSubtitle> PlayerModel::subtitles() const {
-  QList<OfferedSubtitle> offered;
-  for (const QVariant& entry : upsDic.value("subtitle").toList()) {
-    const QString name = MVHD_stringValueForKey(entry, "name");
-    const QString url = MVHD_stringValueForKey(entry, "url");
-    if (!url.isEmpty()) offered.append({name.isEmpty() ? "字幕" : name, url});
-  }
-  return offered;
+  if (playType != PlayType::Downloaded) return subtitlesIn(upsDic);
+  return subtitlesBeside(MVHD_stringValueForKey(playParam, "filepath"));
 }
 
 QString PlayerModel::getStreamLangCode(const QString& lang) const {

@@ -2,13 +2,9 @@
 
 #include <optional>
 
+#include "app/PlayCenter/models/film_subtitles.h"
 #include "app/PlayCenter/models/media_info_model.h"
 #include "app/PlayCenter/models/play_request.h"
-
-struct OfferedSubtitle {
-  QString name;
-  QString url;
-};
 
 // The play in progress: its request, its choices and its play information. Main thread only.
 class PlayerModel {
@@ -56,6 +52,7 @@ class PlayerModel {
   std::optional<QStringList> videoShowkind() const;
   QString videoShowCopyright() const { return text("show", "copyright"); }
   QVariant videoShowStage() const { return number("show", "stage"); }
+  // What the service offers, or what lies beside a downloaded film.
   QList<OfferedSubtitle> subtitles() const;
 
   PlayType playType = PlayType::None;

@@ -1,0 +1,41 @@
+#include "app/PlayCenter/models/film_subtitles.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QUrl>
+
+#include "sdk/values/safe_value.h"
+
+QList<OfferedSubtitle> subtitlesIn(const QVariant& playInfo) {
+  QList<OfferedSubtitle> offered;
+  for (const QVariant& entry : MVHD_arrayValueForKey(playInfo, "subtitle").toList()) {
+    const QString name = MVHD_stringValueForKey(entry, "name");
+    const QString url = MVHD_stringValueForKey(entry, "url");
+    if (!url.isEmpty()) offered.append({name.isEmpty() ? "字幕" : name, url});
+  }
+  return offered;
+}
+
+QList<OfferedSubtitle> subtitlesBeside(const QString& film) {
+  if (film.isEmpty()) return {};
+  const QFileInfo file(film);
+  const QString start = file.completeBaseName() + '.';
+  QList<OfferedSubtitle> found;
+  for (const QFileInfo& each : file.dir().entryInfoList(QDir::Files, QDir::Name)) {
+    const QString rest = each.fileName().mid(start.size());
+    bool isNumber = false;
+    rest.section('.', 0, 0).toInt(&isNumber);
+    if (each.fileName().startsWith(start) && isNumber)
+      found.append({rest.section('.', 1), each.filePath()});
+  }
+  return found;
+}
+
+QString pathBeside(const QString& film, int number, const OfferedSubtitle& subtitle) {
+  const QFileInfo file(film);
+  const QString type = '.' + QFileInfo(QUrl(subtitle.url).path()).suffix();
+  QString name = subtitle.name.endsWith(type) ? subtitle.name : subtitle.name + type;
+  name.replace('/', '_');
+  return file.dir().filePath(
+      QString("%1.%2.%3").arg(file.completeBaseName(), QString::number(number), name));
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <QList>
+#include <QString>
+
+class QVariant;
+
+struct OfferedSubtitle {
+  QString name;
+  QString url;
+};
+
+// Of play information, in the service's order.
+QList<OfferedSubtitle> subtitlesIn(const QVariant& playInfo);
+
+// A downloaded film's subtitles lie beside it: "FILM.0.NAME" of "FILM.qvx", and so on. Their
+// addresses are paths.
+QList<OfferedSubtitle> subtitlesBeside(const QString& film);
+QString pathBeside(const QString& film, int number, const OfferedSubtitle& subtitle);
