@@ -196,6 +196,21 @@ TEST_F(FileServer, GivesTheRendererTheFilmThatItPlaysAndNothingElse) {
   EXPECT_EQ(runBash(fetch("", path)), "403") << "after the cast";
 }
 
+TEST_F(FileServer, ARendererFetchesFromAnotherAddressThanItWasFoundAt) {
+  const auto status = [&](const std::string& client) {
+    return runBash(fetch("-r 0-0 -o /dev/null --interface " + client, path)).substr(0, 3);
+  };
+  core.offerHttpFile({}, {});
+  EXPECT_EQ(status("127.0.0.2"), "403");
+  core.offerHttpFile(path, "127.0.0.9");
+  EXPECT_EQ(runBash(fetch("-H Host:films.example", path)), "403");
+  EXPECT_EQ(status("127.0.0.2"), "206");
+  EXPECT_EQ(status("127.0.0.3"), "403") << "somebody else gets it too";
+  core.offerHttpFile(path, "127.0.0.4");  // where it has moved
+  for (const char* client : {"127.0.0.2", "127.0.0.4", "127.0.0.9"})
+    EXPECT_EQ(status(client), "206");
+}
+
 TEST_F(FileServer, ManyIdleConnectionsDoNotCutTheFilm) {
   core.offerHttpFile(path, "127.0.0.1");
   const std::string first = std::to_string(kFar - 50'000'000);

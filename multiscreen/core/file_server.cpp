@@ -12,7 +12,8 @@ constexpr int kThreads = 3;
 // request that names no host comes from no browser.
 bool namesThisMachine(const service::HttpRequest& request, const std::string& address) {
   const auto host = request.headers.find("host");
-  return host == request.headers.end() || host->second.substr(0, host->second.find(':')) == address;
+  return host == request.headers.end() || host->second.empty() ||
+         host->second.substr(0, host->second.find(':')) == address;
 }
 
 // A request's path is only ever a key, never a part of a file's name.
@@ -20,8 +21,11 @@ struct MXWirelessHttpFileRequestHandler {
   boost::asio::awaitable<bool> operator()(service::HttpListener::Socket& socket,
                                           service::HttpRequest request) const {
     std::vector<std::string> headers;
-    const auto file = mapPath(request.path(), socket.remote_endpoint().address().to_string());
-    if (!file || !namesThisMachine(request, socket.local_endpoint().address().to_string())) {
+    std::optional<std::string> file;
+    if (namesThisMachine(request, socket.local_endpoint().address().to_string())) {
+      file = mapPath(request.path(), socket.remote_endpoint().address().to_string());
+    }
+    if (!file) {
       co_return co_await service::sendText(socket, request, 403, headers, "");
     }
     if (request.method != "GET" && request.method != "HEAD") {

@@ -1,6 +1,7 @@
 #include "multiscreen/core/multi_screen.h"
 
 #include <cstdio>
+#include <utility>
 
 #include "multiscreen/core/dlna_protocol.h"
 
@@ -179,14 +180,20 @@ std::string MultiScreen::convertHttpFileName(Text localPath) {
 
 void MultiScreen::offerHttpFile(Text urlPath, Text clientAddress) {
   const std::lock_guard lock(mFilesLock);
-  mOffer = {urlPath, clientAddress};
+  if (urlPath != mOffer.urlPath) mOffer = {.urlPath = urlPath};
+  if (!urlPath.empty()) mOffer.clientAddresses.insert(clientAddress);
 }
 
 std::optional<std::string> MultiScreen::fileFor(Text urlPath, Text clientAddress) {
-  const std::unique_lock lock(mFilesLock);
-  if (clientAddress != mOffer.clientAddress) return std::nullopt;
+  const std::lock_guard lock(mFilesLock);
+  const bool isOffered = !urlPath.empty() && urlPath == mOffer.urlPath;
+  // A renderer with several addresses may fetch from another one than it was found at, and of some
+  // we know none. It has just been told the path, so it is the first to ask.
+  if (isOffered && !std::exchange(mOffer.isTaken, true))
+    mOffer.clientAddresses.insert(clientAddress);
+  if (!mOffer.clientAddresses.contains(clientAddress)) return std::nullopt;
   const auto found = mFileNames.find(urlPath);
-  return found == mFileNames.end() || urlPath != mOffer.urlPath ? std::string() : found->second;
+  return found == mFileNames.end() || !isOffered ? std::string() : found->second;
 }
 
 std::string MultiScreen::getLocalFilePath(Text urlPath) {
