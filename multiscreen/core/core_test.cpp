@@ -211,6 +211,24 @@ TEST_F(FileServer, ARendererFetchesFromAnotherAddressThanItWasFoundAt) {
     EXPECT_EQ(status(client), "206");
 }
 
+TEST_F(FileServer, PassesOnAFilmThatAServerOfThisMachineHas) {
+  support::HttpServer local;
+  for (const char* file : {"/list/a%20b/index.m3u8", "/list/a%20b/0.ts", "/list/c/0.ts"}) {
+    local.serve(file, support::HttpReply{.body = "0123456789"});
+  }
+  const std::string target = core.convertHttpFileName(local.url("/list/a%20b/index.m3u8?x=1"));
+  EXPECT_EQ(target, "/list/a%20b/index.m3u8?x=1");
+  core.offerHttpFile("/list/a%20b/index.m3u8", "127.0.0.1");
+  const struct {
+    std::string options, target, wanted;
+  } cases[] = {{"", target, "0123456789200"},        {"-r 2-3", "/list/a%20b/0.ts", "23206"},
+               {"", "/list/a%20b/1.ts", "404"},      {"", "/list/c/0.ts", "404"},
+               {"", "/list/a%20b/../c/0.ts", "404"}, {"--interface 127.0.0.2", target, "403"}};
+  for (const auto& [options, asked, wanted] : cases) {
+    EXPECT_TRUE(runBash(fetch(options, asked)).starts_with(wanted)) << asked;
+  }
+}
+
 TEST_F(FileServer, ManyIdleConnectionsDoNotCutTheFilm) {
   core.offerHttpFile(path, "127.0.0.1");
   const std::string first = std::to_string(kFar - 50'000'000);

@@ -1,5 +1,6 @@
 #include "multiscreen/core/multi_screen.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <utility>
 
@@ -9,6 +10,8 @@ namespace multiscreen {
 namespace {
 
 int noProtocol() { return mapErrorCode(kNoTarget); }
+
+std::string folderOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
 
 }  // namespace
 
@@ -173,6 +176,12 @@ int MultiScreen::startHttpServer(int port) {
 
 std::string MultiScreen::convertHttpFileName(Text localPath) {
   const std::lock_guard lock(mFilesLock);
+  if (isHttpAddress(localPath)) {
+    const size_t slash = localPath.find('/', kHttpScheme.size());
+    const std::string target = localPath.substr(std::min(slash, localPath.size()));
+    mFileNames[target.substr(0, target.find('?'))] = localPath;
+    return target;
+  }
   const std::string name = "/localvideo/" + std::to_string(mFileNames.size());
   mFileNames[name] = localPath;
   return name;
@@ -186,13 +195,18 @@ void MultiScreen::offerHttpFile(Text urlPath, Text clientAddress) {
 
 std::optional<std::string> MultiScreen::fileFor(Text urlPath, Text clientAddress) {
   const std::lock_guard lock(mFilesLock);
-  const bool isOffered = !urlPath.empty() && urlPath == mOffer.urlPath;
+  if (mOffer.urlPath.empty()) return std::nullopt;
+  // The parts of a playlist lie beside it.
+  const bool isOffered =
+      urlPath == mOffer.urlPath ||
+      (mOffer.urlPath.ends_with(".m3u8") && folderOf(urlPath) == folderOf(mOffer.urlPath));
   // A renderer with several addresses may fetch from another one than it was found at, and of some
   // we know none. It has just been told the path, so it is the first to ask.
-  if (isOffered && !std::exchange(mOffer.isTaken, true))
+  if (isOffered && !std::exchange(mOffer.isTaken, true)) {
     mOffer.clientAddresses.insert(clientAddress);
+  }
   if (!mOffer.clientAddresses.contains(clientAddress)) return std::nullopt;
-  const auto found = mFileNames.find(urlPath);
+  const auto found = mFileNames.find(mOffer.urlPath);
   return found == mFileNames.end() || !isOffered ? std::string() : found->second;
 }
 

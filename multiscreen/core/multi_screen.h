@@ -95,7 +95,8 @@ class MultiScreen {
 
   // 0 when the file server listens, on this port or on that of an earlier call.
   int startHttpServer(int port);
-  // Gives the file a path of its own, such as "/localvideo/0", for as long as the process lives.
+  // Gives the file a path of its own, such as "/localvideo/0", for as long as the process lives. A
+  // film that an HTTP server of this machine has, given by its address, keeps path and query.
   std::string convertHttpFileName(Text localPath);
   // The file server answers this renderer only, and about this path only. At first, and with empty
   // texts, it answers nobody. Another address for the same path joins the one before.
