@@ -196,6 +196,39 @@ TEST_F(FileServer, GivesTheRendererTheFilmThatItPlaysAndNothingElse) {
   EXPECT_EQ(runBash(fetch("", path)), "403") << "after the cast";
 }
 
+TEST_F(FileServer, ARendererFetchesFromAnotherAddressThanItWasFoundAt) {
+  const auto status = [&](const std::string& client) {
+    return runBash(fetch("-r 0-0 -o /dev/null --interface " + client, path)).substr(0, 3);
+  };
+  core.offerHttpFile({}, {});
+  EXPECT_EQ(status("127.0.0.2"), "403");
+  core.offerHttpFile(path, "127.0.0.9");
+  EXPECT_EQ(runBash(fetch("-H Host:films.example", path)), "403");
+  EXPECT_EQ(status("127.0.0.2"), "206");
+  EXPECT_EQ(status("127.0.0.3"), "403") << "somebody else gets it too";
+  core.offerHttpFile(path, "127.0.0.4");  // where it has moved
+  for (const char* client : {"127.0.0.2", "127.0.0.4", "127.0.0.9"})
+    EXPECT_EQ(status(client), "206");
+}
+
+TEST_F(FileServer, PassesOnAFilmThatAServerOfThisMachineHas) {
+  support::HttpServer local;
+  for (const char* file : {"/list/a%20b/index.m3u8", "/list/a%20b/0.ts", "/list/c/0.ts"}) {
+    local.serve(file, support::HttpReply{.body = "0123456789"});
+  }
+  const std::string target = core.convertHttpFileName(local.url("/list/a%20b/index.m3u8?x=1"));
+  EXPECT_EQ(target, "/list/a%20b/index.m3u8?x=1");
+  core.offerHttpFile("/list/a%20b/index.m3u8", "127.0.0.1");
+  const struct {
+    std::string options, target, wanted;
+  } cases[] = {{"", target, "0123456789200"},        {"-r 2-3", "/list/a%20b/0.ts", "23206"},
+               {"", "/list/a%20b/1.ts", "404"},      {"", "/list/c/0.ts", "404"},
+               {"", "/list/a%20b/../c/0.ts", "404"}, {"--interface 127.0.0.2", target, "403"}};
+  for (const auto& [options, asked, wanted] : cases) {
+    EXPECT_TRUE(runBash(fetch(options, asked)).starts_with(wanted)) << asked;
+  }
+}
+
 TEST_F(FileServer, ManyIdleConnectionsDoNotCutTheFilm) {
   core.offerHttpFile(path, "127.0.0.1");
   const std::string first = std::to_string(kFar - 50'000'000);

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 
 namespace service {
 class HttpListener;
@@ -11,12 +12,16 @@ class HttpListener;
 
 namespace multiscreen {
 
+constexpr std::string_view kHttpScheme = "http://";
+inline bool isHttpAddress(std::string_view name) { return name.starts_with(kHttpScheme); }
+
 // Gives files to a client on the local network, with byte ranges. One thread at a time may start
 // it.
 class MXWirelessHttpServerRunnable {
  public:
   // The file for exactly this path of a request; empty when there is none. Nothing for a client
-  // that may not ask. On the server's threads.
+  // that may not ask. For an HTTP address, the server there is asked for the path: it answers only
+  // this machine. On the server's threads.
   using PathMapping = std::function<std::optional<std::string>(const std::string& urlPath,
                                                                const std::string& clientAddress)>;
 

@@ -1,6 +1,8 @@
 #include "multiscreen/core/multi_screen.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <utility>
 
 #include "multiscreen/core/dlna_protocol.h"
 
@@ -8,6 +10,8 @@ namespace multiscreen {
 namespace {
 
 int noProtocol() { return mapErrorCode(kNoTarget); }
+
+std::string folderOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
 
 }  // namespace
 
@@ -172,6 +176,12 @@ int MultiScreen::startHttpServer(int port) {
 
 std::string MultiScreen::convertHttpFileName(Text localPath) {
   const std::lock_guard lock(mFilesLock);
+  if (isHttpAddress(localPath)) {
+    const size_t slash = localPath.find('/', kHttpScheme.size());
+    const std::string target = localPath.substr(std::min(slash, localPath.size()));
+    mFileNames[target.substr(0, target.find('?'))] = localPath;
+    return target;
+  }
   const std::string name = "/localvideo/" + std::to_string(mFileNames.size());
   mFileNames[name] = localPath;
   return name;
@@ -179,14 +189,25 @@ std::string MultiScreen::convertHttpFileName(Text localPath) {
 
 void MultiScreen::offerHttpFile(Text urlPath, Text clientAddress) {
   const std::lock_guard lock(mFilesLock);
-  mOffer = {urlPath, clientAddress};
+  if (urlPath != mOffer.urlPath) mOffer = {.urlPath = urlPath};
+  if (!urlPath.empty()) mOffer.clientAddresses.insert(clientAddress);
 }
 
 std::optional<std::string> MultiScreen::fileFor(Text urlPath, Text clientAddress) {
-  const std::unique_lock lock(mFilesLock);
-  if (clientAddress != mOffer.clientAddress) return std::nullopt;
-  const auto found = mFileNames.find(urlPath);
-  return found == mFileNames.end() || urlPath != mOffer.urlPath ? std::string() : found->second;
+  const std::lock_guard lock(mFilesLock);
+  if (mOffer.urlPath.empty()) return std::nullopt;
+  // The parts of a playlist lie beside it.
+  const bool isOffered =
+      urlPath == mOffer.urlPath ||
+      (mOffer.urlPath.ends_with(".m3u8") && folderOf(urlPath) == folderOf(mOffer.urlPath));
+  // A renderer with several addresses may fetch from another one than it was found at, and of some
+  // we know none. It has just been told the path, so it is the first to ask.
+  if (isOffered && !std::exchange(mOffer.isTaken, true)) {
+    mOffer.clientAddresses.insert(clientAddress);
+  }
+  if (!mOffer.clientAddresses.contains(clientAddress)) return std::nullopt;
+  const auto found = mFileNames.find(mOffer.urlPath);
+  return found == mFileNames.end() || !isOffered ? std::string() : found->second;
 }
 
 std::string MultiScreen::getLocalFilePath(Text urlPath) {

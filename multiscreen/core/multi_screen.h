@@ -2,6 +2,7 @@
 
 #include <map>
 #include <mutex>
+#include <set>
 
 #include "multiscreen/core/file_server.h"
 #include "multiscreen/core/protocol_base.h"
@@ -94,18 +95,20 @@ class MultiScreen {
 
   // 0 when the file server listens, on this port or on that of an earlier call.
   int startHttpServer(int port);
-  // Gives the file a path of its own, such as "/localvideo/0", for as long as the process lives.
+  // Gives the file a path of its own, such as "/localvideo/0", for as long as the process lives. A
+  // film that an HTTP server of this machine has, given by its address, keeps path and query.
   std::string convertHttpFileName(Text localPath);
-  // The file server answers this client only, and about this path only. At first, and with empty
-  // texts, it answers nobody.
+  // The file server answers this renderer only, and about this path only. At first, and with empty
+  // texts, it answers nobody. Another address for the same path joins the one before.
   void offerHttpFile(Text urlPath, Text clientAddress);
   // Empty for a path that was never given out.
   std::string getLocalFilePath(Text urlPath);
 
  private:
   struct Offer {
-    std::string urlPath;
-    std::string clientAddress;
+    std::string urlPath = {};
+    std::set<std::string> clientAddresses = {};
+    bool isTaken = false;  // somebody has asked for the file
   };
 
   MultiScreen();

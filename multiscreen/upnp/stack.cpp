@@ -71,6 +71,7 @@ bool Stack::isClient(ClientHandle handle) const {
 }
 
 int Stack::search(int maxWaitSeconds, const std::string& target) {
+  redetectAddress();  // a machine that changes networks quickly, or while it sleeps, tells nobody
   {
     const std::lock_guard lock(mLock);
     mSearches[target] = Clock::now() + std::chrono::seconds(maxWaitSeconds) + kLateAnswerGrace;

@@ -118,6 +118,7 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
     Question stateQuestion = {};
     Clock::time_point lastGetStateTime = {};
     Clock::time_point firstPlayingStateTime = {};
+    Clock::time_point lastTimeUnderWay = {};  // or still followed at its end
     std::chrono::seconds projAliveTime{30};
   };
 

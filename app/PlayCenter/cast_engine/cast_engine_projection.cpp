@@ -73,7 +73,10 @@ bool MXCoreMultiScreevIzudirInternal::startProjection(const Cast& next) {
 
   curPlayerType = 1;
   curPlayingUrl = lastOriUrl;
-  if (switches().isAddURLTag()) curPlayingUrl += castUrlTag(*renderer, appVersion, tpUrlCount++);
+  // Without a query, as in the address of a local file, the tag would name another file.
+  if (switches().isAddURLTag() && lastOriUrl.contains('?')) {
+    curPlayingUrl += castUrlTag(*renderer, appVersion, tpUrlCount++);
+  }
   playingDevice = *renderer;
   mCast.mayTellOldPosition = isUserEverProjectVideo && renderer->uuid == lastProjUuid;
   if (mCast.isRetryProj || renderer->uuid != mTurn.uuid) mTurn = {};

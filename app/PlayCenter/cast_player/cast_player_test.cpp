@@ -357,6 +357,14 @@ TEST_F(Cast, AFileIsOpenToItsRendererWhileThatPlaysIt) {
   EXPECT_EQ(fetch(), "");
 }
 
+TEST_F(Cast, ARendererThatNeverSaysStoppedIsLeftAloneAfterTheLastVideo) {
+  playAt(99);
+  player.stop();  // as the window does at its end
+  ASSERT_TRUE(runUntil([&] { return skipped += 1s, !engine.positionTimer.isActive(); }));
+  EXPECT_LT(skipped, 40s);
+  EXPECT_THAT(tv.actions(), testing::Not(testing::Contains(testing::StartsWith("Stop"))));
+}
+
 TEST_F(Cast, OnlyARendererThatWouldPlayOnIsStoppedWhenAnotherTakesOver) {
   const ScriptedRenderer other(ssdpPort(), "Television", "Xiaomi");
   ASSERT_TRUE(isListed(other));

@@ -1,7 +1,6 @@
 #include "app/PlayCenter/cast_support/multi_screen_object.h"
 
 #include <QFile>
-#include <QUrl>
 
 #include "app/PlayCenter/cast_support/cast_defaults.h"
 #include "multiscreen/core/multi_screen.h"
@@ -220,7 +219,9 @@ QString MultiScreenObject::convertHttpFileName(const QString& localPath) {
 }
 
 void MultiScreenObject::offerHttpFile(const QString& url, const QString& clientAddress) {
-  m_MultiScreen->offerHttpFile(QUrl(url).path().toStdString(), clientAddress.toStdString());
+  // As it stands in the request, so not decoded.
+  const QString path = url.isEmpty() ? "" : "/" + url.section('/', 3).section('?', 0, 0);
+  m_MultiScreen->offerHttpFile(path.toStdString(), clientAddress.toStdString());
 }
 
 int MultiScreenObject::startWithClient(const ClientObject& client, const QString& uri,

@@ -10,6 +10,7 @@
 #include "app/PlayCenter/manager/player_manager.h"
 #include "app/PlayCenter/play_record/play_record_manage.h"
 #include "player/playerengine/engine/engine_player.h"
+#include "sdk/support/reachability.h"
 #include "sdk/values/safe_value.h"
 
 MXCoreWirelessPlayer* PlayerManager::castPlayer() { return MXCoreWirelessPlayer::shardeInstance(); }
@@ -22,6 +23,8 @@ void PlayerManager::projCurrentVideo(const QVariantMap& deviceInfo) {
         mPlayerModel.getProjVideoStream(mPlayerModel.currentQuality, mPlayerModel.currentLang());
     url = MVHD_stringValueForKey(stream, "m3u8_url");
     end = MVHD_floatValueForKey(stream, "milliseconds_video") / kMillisecondsPerSecond;
+    // The local service answers only this machine.
+    if (isThisMachine(QUrl(url).host())) url = castPlayer()->getHttpFileUrl(url);
   } else {
     url = offerLocalFile();
   }
