@@ -2,6 +2,7 @@
 
 extern "C" {
 #include <libavutil/frame.h>
+#include <libavutil/pixdesc.h>
 }
 
 #include <algorithm>
@@ -135,10 +136,16 @@ const uint16_t* Row(const AVFrame& frame, int plane, int row) {
 
 }  // namespace
 
+bool HdrTones::Has(const AVFrame& frame) {
+  if (frame.color_trc != AVCOL_TRC_SMPTE2084 && frame.color_trc != AVCOL_TRC_ARIB_STD_B67)
+    return false;
+  const auto* const format = av_pix_fmt_desc_get(static_cast<AVPixelFormat>(frame.format));
+  return format && !(format->flags & (AV_PIX_FMT_FLAG_RGB | AV_PIX_FMT_FLAG_HWACCEL));
+}
+
 bool HdrTones::Takes(const AVFrame& frame) {
-  const bool high =
-      frame.color_trc == AVCOL_TRC_SMPTE2084 || frame.color_trc == AVCOL_TRC_ARIB_STD_B67;
-  return high && frame.format == AV_PIX_FMT_YUV420P10 && frame.color_range != AVCOL_RANGE_JPEG;
+  return Has(frame) && frame.format == AV_PIX_FMT_YUV420P10 &&
+         frame.color_range != AVCOL_RANGE_JPEG;
 }
 
 void HdrTones::Prepare(int transfer) {

@@ -11,9 +11,11 @@ class PixelBuffer;
 // of chroma, and its four lumas are shifted by what the colour changes.
 class HdrTones {
  public:
-  // PQ and HLG as decoders give them: planar 4:2:0 of 10 bits in the video range.
+  // Whether the picture is one of PQ or HLG.
+  static bool Has(const AVFrame& frame);
+  // Whether it is so in the usual format: planar 4:2:0 of 10 bits in the video range.
   static bool Takes(const AVFrame& frame);
-  // The buffer has the frame's size.
+  // The buffer has the size of the frame, which must be one to take.
   void Fill(PixelBuffer& buffer, const AVFrame& frame);
 
  private:

@@ -2,10 +2,12 @@
 
 extern "C" {
 #include <libavutil/frame.h>
+#include <libavutil/pixdesc.h>
 }
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "media/platform/pixel_buffer.h"
 #include "media/rezav/base/records.h"
@@ -68,6 +70,42 @@ TEST(HdrTones, ShowStrongAndSoftColoursAsAUsualFilmDoes) {
           EXPECT_NEAR(shown[i], c.colour[i], kTolerance) << testing::PrintToString(c.colour) << hlg;
       }
     }
+  }
+}
+
+// A red of PQ, BT.2020, as the formats of cameras hold it.
+TEST(HdrTones, AreSeenInEveryFormat) {
+  const struct {
+    AVPixelFormat format;
+    bool isFullRange;
+  } cases[] = {{AV_PIX_FMT_YUV422P10, false},
+               {AV_PIX_FMT_YUV444P12, false},
+               {AV_PIX_FMT_YUV420P10, true},
+               {AV_PIX_FMT_YUV420P, false}};
+  constexpr double kSignals[] = {(341 - 64) / 876.0, (446 - 512) / 896.0, (601 - 512) / 896.0};
+  for (const auto& [format, isFullRange] : cases) {
+    const sp<AVFrame> frame = NewFrame();
+    frame->format = format;
+    frame->width = 45;
+    frame->height = 3;
+    frame->color_trc = AVCOL_TRC_SMPTE2084;
+    frame->color_range = isFullRange ? AVCOL_RANGE_JPEG : AVCOL_RANGE_MPEG;
+    ASSERT_GE(av_frame_get_buffer(frame.get(), 0), 0);
+    const AVPixFmtDescriptor& layout = *av_pix_fmt_desc_get(format);
+    const int depth = layout.comp[0].depth, top = 1 << depth;
+    for (int plane = 0; plane < 3; ++plane) {
+      const double range = isFullRange ? top - 1 : (plane ? 224 : 219) * top / 256.0;
+      const double zero = plane ? top / 2 : isFullRange ? 0 : top / 16;
+      const auto code = static_cast<uint16_t>(std::lround(zero + range * kSignals[plane]));
+      const int rows = plane && layout.log2_chroma_h ? 2 : 3;
+      std::fill_n(reinterpret_cast<uint16_t*>(frame->data[plane]),
+                  frame->linesize[plane] / 2 * rows, depth > 8 ? code : code * 0x101);
+    }
+    const auto buffer = PixelBuffer::Create(frame->width, frame->height);
+    ASSERT_TRUE(PixelBufferFiller().Fill(*buffer, *frame));
+    EXPECT_TRUE(buffer->HasHdColours());
+    const Rgb shown = ShownAt(*buffer, 44, 2), expected = {191, 0, 0};
+    for (int i = 0; i < 3; ++i) EXPECT_NEAR(shown[i], expected[i], 20) << format << isFullRange;
   }
 }
 

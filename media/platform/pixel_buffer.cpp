@@ -11,6 +11,8 @@ extern "C" {
 #include <cstring>
 #include <utility>
 
+#include "media/rezav/base/records.h"
+
 namespace {
 
 // Keeps the rows of U and V aligned for vector instructions too, which may overrun the last one.
@@ -22,12 +24,12 @@ int32_t RoundUp(int32_t value, int32_t step) { return (value + step - 1) / step 
 // Some decoders tell it by the format instead, which the scaler knows by itself.
 bool IsMarkedFullRange(const AVFrame& frame) { return frame.color_range == AVCOL_RANGE_JPEG; }
 
-SwsContext* CreateScaler(int format, int width, int height, bool fullRange) {
+SwsContext* CreateScaler(int format, int width, int height, bool fullRange, int target) {
   SwsContext* scaler = sws_alloc_context();
   if (!scaler) return nullptr;
   const std::pair<const char*, int> options[] = {
       {"srcw", width},          {"srch", height},          {"dstw", width},
-      {"dsth", height},         {"src_format", format},    {"dst_format", AV_PIX_FMT_YUV420P},
+      {"dsth", height},         {"src_format", format},    {"dst_format", target},
       {"src_range", fullRange}, {"sws_flags", SWS_BICUBIC}};
   for (const auto& [name, value] : options) av_opt_set_int(scaler, name, value, 0);
   if (sws_init_context(scaler, nullptr, nullptr) >= 0) return scaler;
@@ -64,11 +66,11 @@ bool IsPlanar420(const AVFrame& frame) {
 }
 
 bool NeedsNoConversion(const AVFrame& frame) {
-  return frame.format == AV_PIX_FMT_YUV420P && !IsMarkedFullRange(frame);
+  return frame.format == AV_PIX_FMT_YUV420P && !IsMarkedFullRange(frame) && !HdrTones::Has(frame);
 }
 
 bool HasHdColours(const AVFrame& frame) {
-  if (HdrTones::Takes(frame)) return true;
+  if (HdrTones::Has(frame)) return true;
   constexpr uint64_t kColoursAreRgb = AV_PIX_FMT_FLAG_RGB | AV_PIX_FMT_FLAG_PAL;
   const auto* const format = av_pix_fmt_desc_get(static_cast<AVPixelFormat>(frame.format));
   if (format && (format->flags & kColoursAreRgb)) return false;  // the scaler gives them BT.601's
@@ -112,22 +114,43 @@ bool PixelBufferFiller::Fill(PixelBuffer& buffer, const AVFrame& frame) {
 }
 
 bool PixelBufferFiller::Convert(PixelBuffer& buffer, const AVFrame& frame) {
-  if (HdrTones::Takes(frame)) {
-    mHdrTones.Fill(buffer, frame);
-    return true;
-  }
-  if (!sws_isSupportedInput(static_cast<AVPixelFormat>(frame.format))) return false;
-  // sws_getCachedContext would make the tables anew for each picture of the full range.
-  const bool fullRange = IsMarkedFullRange(frame);
-  const std::array<int, 4> input = {frame.format, frame.width, frame.height, fullRange};
-  if (std::exchange(mInput, input) != input || !mScaler)
-    mScaler.reset(CreateScaler(frame.format, frame.width, frame.height, fullRange));
-  if (!mScaler) return false;
+  if (HdrTones::Has(frame)) return ConvertTones(buffer, frame);
   uint8_t* planes[4] = {};
   int strides[4] = {};
   for (int plane = 0; plane < PixelBuffer::kPlanes; ++plane) {
     planes[plane] = buffer.GetBaseAddressOfPlane(plane);
     strides[plane] = buffer.GetBytesPerRowOfPlane(plane);
   }
-  return sws_scale(mScaler.get(), frame.data, frame.linesize, 0, frame.height, planes, strides) > 0;
+  return Scale(frame, AV_PIX_FMT_YUV420P, planes, strides);
+}
+
+bool PixelBufferFiller::ConvertTones(PixelBuffer& buffer, const AVFrame& frame) {
+  const AVFrame* source = &frame;
+  if (!HdrTones::Takes(frame)) {
+    if (!mDeep || mDeep->width != frame.width || mDeep->height != frame.height) {
+      mDeep = NewFrame();
+      mDeep->format = AV_PIX_FMT_YUV420P10;
+      mDeep->width = frame.width;
+      mDeep->height = frame.height;
+      if (av_frame_get_buffer(mDeep.get(), 0) < 0) mDeep = nullptr;
+    }
+    if (!mDeep || !Scale(frame, mDeep->format, mDeep->data, mDeep->linesize)) return false;
+    mDeep->color_trc = frame.color_trc;
+    source = mDeep.get();
+  }
+  mHdrTones.Fill(buffer, *source);
+  return true;
+}
+
+bool PixelBufferFiller::Scale(const AVFrame& frame, int format, uint8_t* const* planes,
+                              const int* strides) {
+  if (!sws_isSupportedInput(static_cast<AVPixelFormat>(frame.format))) return false;
+  // sws_getCachedContext would make the tables anew for each picture of the full range.
+  const bool fullRange = IsMarkedFullRange(frame);
+  const std::array<int, 5> conversion = {frame.format, frame.width, frame.height, fullRange,
+                                         format};
+  if (std::exchange(mConversion, conversion) != conversion || !mScaler)
+    mScaler.reset(CreateScaler(frame.format, frame.width, frame.height, fullRange, format));
+  return mScaler &&
+         sws_scale(mScaler.get(), frame.data, frame.linesize, 0, frame.height, planes, strides) > 0;
 }

@@ -76,8 +76,13 @@ class PixelBufferFiller {
   };
 
   bool Convert(PixelBuffer& buffer, const AVFrame& frame);
+  bool ConvertTones(PixelBuffer& buffer, const AVFrame& frame);
+  // To planes of the given format, in the video range.
+  bool Scale(const AVFrame& frame, int format, uint8_t* const* planes, const int* strides);
 
   HdrTones mHdrTones;
+  std::shared_ptr<AVFrame> mDeep;  // the frame as the tones take it, if it isn't so itself
   std::unique_ptr<SwsContext, FreeScaler> mScaler;
-  std::array<int, 4> mInput{};  // what it takes: format, width, height, and if in full range
+  // What it is for: format, width, height, if in full range, and the format to make.
+  std::array<int, 5> mConversion{};
 };

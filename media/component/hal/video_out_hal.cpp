@@ -242,7 +242,7 @@ void CSDLVideoOutHAL::SavePicture(const CGBuffer& picture, const Renderer& rende
   const AVFrame& decoded = *picture.GetContent<AVFrame>();
   const sp<AVFrame> frame = NewFrame();
   const sp<PixelBuffer> toned =
-      HdrTones::Takes(decoded) ? PixelBuffer::Create(decoded.width, decoded.height) : nullptr;
+      HdrTones::Has(decoded) ? PixelBuffer::Create(decoded.width, decoded.height) : nullptr;
   if (picture.GetDataType() == ETYPE_BUFFER_DATA_HARDWARE) {
     LendPlanes(*static_cast<const PixelBuffer*>(decoded.opaque), frame.get());
   } else if (toned && PixelBufferFiller().Fill(*toned, decoded)) {

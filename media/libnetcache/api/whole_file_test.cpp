@@ -205,6 +205,33 @@ TEST_F(WholeFile, IsNoMixtureWhenItWasReplacedWhileAPartWasOnDisk) {
   }
 }
 
+TEST_F(WholeFile, IsKeptWhenTheMachinesOfItsServerNameItApart) {
+  const std::string film = noise(12 * kMiB, 1);
+  set_property(10, "3");  // blocks in the reader's queue
+  const std::string date = "Last-Modified: Mon, 01 Jan 2024 00:00:0";
+  const std::vector<std::vector<std::string>> cases[] = {
+      {{"ETag: 1"}, {"ETag: 2"}},
+      {{"ETag: 1"}, {"ETag: 2"}, {"ETag: 3"}, {"ETag: 4"}, {"ETag: 5"}, {"ETag: 6"}, {"ETag: 7"}},
+      {{date + "1 GMT"}, {date + "2 GMT"}},
+      {{"ETag: 1", date + "1 GMT"}, {date + "1 GMT"}, {"ETag: W/1"}, {}},
+  };
+  for (const auto& names : cases) {
+    const std::string path = "/film" + std::to_string(&names - cases);
+    SCOPED_TRACE(path);
+    size_t asked = 0;
+    mServer.serve(path, [&, asked](const support::HttpRequest&) mutable {
+      return support::HttpReply{.body = film, .headers = names[asked++ % names.size()]};
+    });
+    for (const size_t size : {2 * kMiB, 5 * kMiB, film.size(), film.size()}) {
+      EXPECT_TRUE(Reader(mServer.url(path)).read(size) == film.substr(0, size)) << size;
+      restart();
+    }
+    asked = mServer.requests().size();
+    EXPECT_TRUE(Reader(mServer.url(path)).read(film.size()) == film);
+    EXPECT_EQ(mServer.requests().size(), asked) << "it lies on disk";
+  }
+}
+
 TEST_F(WholeFile, AServerWithoutRangesServesMoreThanOneWindow) {
   const std::string film = noise(30 * kMiB + 5);
   set_property(10, "3");  // blocks in the reader's queue

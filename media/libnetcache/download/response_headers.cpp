@@ -140,20 +140,32 @@ std::string ResponseHeaders::lastModified() const {
   return modified < 0 || (now >= 0 && modified + 1 >= now) ? "" : mAnswer.modified;
 }
 
+// Machines behind one address often differ in the date, so that counts only for a load's first
+// answer, against what was stored.
+bool FileVersions::Version::differsFrom(const Name& other) const {
+  if (!name.tag.empty() && !other.tag.empty()) return name.tag != other.tag;
+  return isStored && !name.date.empty() && !other.date.empty() && name.date != other.date;
+}
+
 bool FileVersions::isSameFile(const std::string& address, const ResponseHeaders& answer) {
-  const bool hasTag = !answer.entityTag().empty();
-  const std::string name = hasTag ? answer.entityTag() : answer.lastModified();
-  if (name.empty() || !answer.carriesContent()) return true;
+  const Name found{answer.entityTag(), answer.lastModified()};
+  if (found == Name{} || !answer.carriesContent()) return true;
   const std::string place = address + ' ' + answer.url().substr(0, answer.url().find('?'));
-  Version& known = mVersions.try_emplace(place, Version{name}).first->second;
-  if (known.name != name) return !known.isStored && !hasTag;
+  Version& known = mVersions.try_emplace(place, Version{found}).first->second;
+  const bool differs = known.differsFrom(found);
+  if (differs && (known.refused == Name{} || known.refused == found)) {
+    known.refused = found;
+    return false;
+  }
+  if (known.refused != Name{}) known = {};
   known.isStored = false;
   return true;
 }
 
 std::string FileVersions::toText() const {
   std::string text;
-  for (const auto& [place, version] : mVersions) text += place + '\n' + version.name + '\n';
+  for (const auto& [place, version] : mVersions)
+    text += place + '\n' + version.name.tag + '\n' + version.name.date + '\n';
   return text;
 }
 
@@ -165,7 +177,8 @@ void FileVersions::add(std::string_view text) {
   };
   while (!text.empty()) {
     const std::string place = takeLine();
-    mVersions.try_emplace(place, Version{takeLine(), true});
+    Name name{.tag = takeLine(), .date = takeLine()};
+    mVersions.try_emplace(place, Version{std::move(name), true});
   }
 }
 

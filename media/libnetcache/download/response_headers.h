@@ -88,8 +88,8 @@ class ResponseHeaders {
 // address are compared.
 class FileVersions {
  public:
-  // False when that address has had another version of the file before. Machines behind one address
-  // may differ in the date, so that counts only for a load's first answer, against what was stored.
+  // False when that address has had another version of the file before. Should it then name a third
+  // one, or the first again, it is several machines that name one file apart, and tells nothing.
   bool isSameFile(const std::string& address, const ResponseHeaders& answer);
 
   // For a later load.
@@ -97,9 +97,17 @@ class FileVersions {
   void add(std::string_view text);
 
  private:
+  struct Name {
+    bool operator==(const Name&) const = default;
+
+    std::string tag = {}, date = {};  // either may be missing; both, when they tell nothing
+  };
   struct Version {
-    std::string name;
+    bool differsFrom(const Name& other) const;
+
+    Name name;
     bool isStored = false;
+    Name refused = {};
   };
   std::map<std::string, Version, std::less<>> mVersions;  // by address and URL
 };
