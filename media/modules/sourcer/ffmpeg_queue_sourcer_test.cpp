@@ -324,6 +324,8 @@ TEST(FFmpegSourcer, KnowsWhenNothingOfATrackIsNear) {
     bool nothing;
   } cases[] = {{"-af atrim=end=3", "mp4", 8000, MEDIA_AUDIO, true},
                {"-af atrim=end=3", "mkv", 8000, MEDIA_AUDIO, true},
+               {"-af atrim=end=3", "mkv", 2500, MEDIA_AUDIO, false},
+               {"-af atrim=end=3", "mkv", 11500, MEDIA_AUDIO, true},
                {"-af atrim=start=7", "mkv", 0, MEDIA_AUDIO, true},
                {"", "mp4", 8000, MEDIA_AUDIO, false}};
   for (const auto& c : cases) {

@@ -146,6 +146,7 @@ int32_t CHalSourcerQueue::SeekBufferQueue(int64_t position) {
     stays ? void(++kept) : void(TakeSample(kept));
   }
   mTakenUntil.clear();
+  mHandedOut.clear();
   ZudLogPrint(LOG_INFO, mTag, "[accurate]:SeekBufferQueue index(%zu), size(%zu), count(%d)", *key,
               mDataQueue.size(), Queued().video.count + Queued().audio.count);
   mLastSeek = position;
