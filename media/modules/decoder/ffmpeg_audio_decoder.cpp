@@ -2,6 +2,7 @@
 
 extern "C" {
 #include <libavcodec/avcodec.h>
+#include <libavutil/common.h>
 }
 
 #include <algorithm>
@@ -23,6 +24,7 @@ constexpr CDecoderLoop::Role kRole{.className = "CModuleFFMpegAudioDecoder",
                                    .tag = kTag,
                                    .commandText = "CModuleFFMpegAudioDecoder::ProcessCmd",
                                    .wrongTypeLevel = LOG_ERROR};
+constexpr int64_t kMostBeforeTarget = 2 * kTicksPerSecond;
 constexpr int32_t kPipeDepth = 64;
 constexpr int32_t kLivePipeDepth = 6;
 constexpr int32_t kFirstLiveType = 2;
@@ -293,7 +295,6 @@ int32_t CModuleFFMpegAudioDecoder::DecodeAudio2() {
   int32_t result = ME_OK;
   for (bool first = true; sp<AVFrame> & frame : frames)
     result = PostFrame(std::move(frame), *packet, std::exchange(first, false));
-  if (!frames.empty()) mSeekTarget.reset();
   if (error >= 0) return result;
   LogFailedPacket(*packet);
   return ME_FAILED;
@@ -332,11 +333,14 @@ int32_t CModuleFFMpegAudioDecoder::PostFrame(sp<AVFrame> frame, const AVPacket& 
   return mCurOutPipe->PostToPipe(std::move(sound), true);
 }
 
-int64_t CModuleFFMpegAudioDecoder::CutBeforeTarget(AVFrame& frame, int64_t pts) const {
-  const bool timed = mCurBuffer.pts != AV_NOPTS_VALUE && frame.sample_rate > 0;
-  if (!mSeekTarget || *mSeekTarget <= pts || !timed) return 0;
-  const int64_t early = av_rescale(*mSeekTarget - pts, frame.sample_rate, kTicksPerSecond);
-  const int cut = static_cast<int>(std::min<int64_t>(early, frame.nb_samples));
+int64_t CModuleFFMpegAudioDecoder::CutBeforeTarget(AVFrame& frame, int64_t pts) {
+  if (!mSeekTarget || frame.sample_rate <= 0) return 0;
+  const int64_t early = av_sat_sub64(*mSeekTarget, pts);
+  // The sourcer sends nothing from further before: there the time stamps have jumped.
+  const bool credible = early > 0 && early <= kMostBeforeTarget;
+  const int64_t samples = credible ? av_rescale(early, frame.sample_rate, kTicksPerSecond) : 0;
+  if (samples < frame.nb_samples) mSeekTarget.reset();
+  const int cut = static_cast<int>(std::min<int64_t>(samples, frame.nb_samples));
   SkipSamples(frame, cut);
   return av_rescale(cut, kTicksPerSecond, frame.sample_rate);
 }
