@@ -185,17 +185,20 @@ void CModuleHALAudioConsumer::NotifyPlaylistSlice(const char* operation, const c
   NotifyEngine(std::move(state));
 }
 
-void CModuleHALAudioConsumer::DrainProcessor(IOutputHAL& hal) {
-  auto* processor = mpConfig->GetManager<IAudioProcessor>();
-  const sp<AVFrame> frame = NewFrame();
-  if (!processor || !frame) return;
+CGBuffer CModuleHALAudioConsumer::TakeHeldSound() {
   CGBuffer rest;
-  rest.SetContent(frame);
+  rest.SetContent(NewFrame());
   rest.pts = AV_NOPTS_VALUE;
-  processor->ProcessAudio(rest);
+  if (auto* processor = mpConfig->GetManager<IAudioProcessor>()) processor->ProcessAudio(rest);
+  return rest;
+}
+
+void CModuleHALAudioConsumer::DrainProcessor(IOutputHAL& hal) {
+  CGBuffer rest = TakeHeldSound();
+  const AVFrame* frame = rest.GetContent<AVFrame>();
   // Sound that ends seconds before the film does is over by now: its rest would be heard as a tick.
   const bool silent = SteadyMs() - mLastOutputMs > hal.GetLatency();
-  if (silent || frame->nb_samples == 0) return;
+  if (silent || !frame || frame->nb_samples == 0) return;
   rest.SetMarker(true);  // processed already
   for (int tries = 0; tries < kDrainTries && hal.OutputBuffer(rest) == ME_MORE;) ++tries;
 }
@@ -230,6 +233,9 @@ void CModuleHALAudioConsumer::DoResume() {
 void CModuleHALAudioConsumer::DoFlush() {
   LogStep("DoFlush", "enter");
   CHALConsumer::DoFlush();
+  // Else up to a second from before a seek would be heard after it. A track that was left has no
+  // output, and the processor works for another.
+  if (mpOutputs->GetModuleHal(this)) TakeHeldSound();
   LogStep("DoFlush", "eXit");
 }
 

@@ -28,6 +28,8 @@ class CModuleHALAudioConsumer : public CHALConsumer {
   int32_t ProcessCurrentBuffer() override;
   int32_t OutputBuffer();
   // Plays the sound that the processing components still hold, while it can follow the rest.
+  // Leaves the processor empty.
+  CGBuffer TakeHeldSound();
   void DrainProcessor(IOutputHAL& hal);
 
   void NotifyPlaylistMarks();

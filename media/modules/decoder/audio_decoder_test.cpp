@@ -135,6 +135,24 @@ TEST(AudioDecoder, HoldsLittleForLiveSourcesAndForgetsItAtASeek) {
             rig.sourcer->packets[20].pts);
 }
 
+TEST(AudioDecoder, BeginsAtTheTargetOfASeekInTheMiddleOfAFrame) {
+  DecoderRig rig(Sound("flac"));
+  ASSERT_TRUE(rig.Start(kDecoder));
+  const std::span packets = std::span(rig.sourcer->packets).subspan(5, 3);
+  const std::vector<CGBuffer> whole = rig.Decode(packets);
+  constexpr int kCut = 480;
+
+  rig.FlushForSeek();
+  SCmd seek(CMD_SEEK);
+  seek.param.setInt64("position", whole[0].pts + kCut * kTicksPerSecond / 48000);
+  EXPECT_EQ(rig.Send(std::move(seek)), ME_OK);
+  const std::vector<CGBuffer> rest = rig.Decode(packets);
+  EXPECT_EQ(rest[0].pts, whole[0].pts + kCut * kTicksPerSecond / 48000);
+  EXPECT_EQ(rest[1].pts, whole[1].pts);
+  EXPECT_EQ(FrameOf(rest[0]).nb_samples, FrameOf(whole[0]).nb_samples - kCut);
+  EXPECT_TRUE(Samples(whole).ends_with(Samples(rest)));
+}
+
 TEST(AudioDecoder, KeepsTheLatestOfEachDolbySettingForItsCodec) {
   DecoderRig rig(Sound());
   ASSERT_TRUE(rig.Start(kDecoder));

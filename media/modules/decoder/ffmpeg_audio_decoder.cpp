@@ -2,8 +2,10 @@
 
 extern "C" {
 #include <libavcodec/avcodec.h>
+#include <libavutil/common.h>
 }
 
+#include <algorithm>
 #include <utility>
 
 #include "common/osal/zud_log.h"
@@ -22,6 +24,7 @@ constexpr CDecoderLoop::Role kRole{.className = "CModuleFFMpegAudioDecoder",
                                    .tag = kTag,
                                    .commandText = "CModuleFFMpegAudioDecoder::ProcessCmd",
                                    .wrongTypeLevel = LOG_ERROR};
+constexpr int64_t kMostBeforeTarget = 2 * kTicksPerSecond;
 constexpr int32_t kPipeDepth = 64;
 constexpr int32_t kLivePipeDepth = 6;
 constexpr int32_t kFirstLiveType = 2;
@@ -65,6 +68,40 @@ void LogFailedPacket(const AVPacket& packet) {
   ZudLogReport(LOG_ALWAYS, kTag,
                "CModuleFFMpegAudioDecoder DecodeAudio Failed [%x %x %x %x %x %x %x %x]", bytes[0],
                bytes[1], bytes[2], bytes[3], bytes[4], bytes[5], bytes[6], bytes[7]);
+}
+
+void SkipSamples(AVFrame& frame, int count) {
+  const auto format = static_cast<AVSampleFormat>(frame.format);
+  const int channels = frame.ch_layout.nb_channels;
+  const bool planar = av_sample_fmt_is_planar(format) != 0;
+  const ptrdiff_t step = av_get_bytes_per_sample(format) * (planar ? 1 : channels);
+  for (int plane = 0; plane < (planar ? channels : 1); ++plane) {
+    frame.extended_data[plane] += count * step;
+    if (plane < AV_NUM_DATA_POINTERS) frame.data[plane] = frame.extended_data[plane];
+  }
+  frame.nb_samples -= count;
+}
+
+// Some codecs pack a second of sound into a frame. The components hold back about a frame, by which
+// the clock would be wrong after a seek. The parts share the frame's memory.
+std::vector<sp<AVFrame>> SplitLongFrames(const std::vector<sp<AVFrame>>& frames) {
+  constexpr int kLongFramesPerSecond = 5, kPartsPerSecond = 20;
+  std::vector<sp<AVFrame>> parts;
+  for (const sp<AVFrame>& frame : frames) {
+    const int length = frame->sample_rate / kPartsPerSecond;
+    if (length < 1 || frame->nb_samples <= frame->sample_rate / kLongFramesPerSecond) {
+      parts.push_back(frame);
+      continue;
+    }
+    for (int begin = 0; begin < frame->nb_samples; begin += length) {
+      sp<AVFrame> part = NewFrame();
+      if (!part || av_frame_ref(part.get(), frame.get()) < 0) break;
+      SkipSamples(*part, begin);
+      part->nb_samples = std::min(part->nb_samples, length);
+      parts.push_back(std::move(part));
+    }
+  }
+  return parts;
 }
 
 }  // namespace
@@ -193,7 +230,10 @@ int32_t CModuleFFMpegAudioDecoder::OnReleaseFromPipe(PipeRecord& record) {
 int32_t CModuleFFMpegAudioDecoder::ProcessOwnCmd(SCmd& cmd) {
   if (ApplyDolbyCmd(mpCodec.get(), cmd)) return ME_OK;
   if (cmd.code != CMD_SEEK) return CDecoderLoop::ProcessOwnCmd(cmd);
-  if (int64_t position = 0; cmd.param.findInt64("position", &position)) return ME_OK;
+  if (int64_t position = 0; cmd.param.findInt64("position", &position)) {
+    mSeekTarget = position;
+    return ME_OK;
+  }
   ZudLogPrint(LOG_ERROR, kTag, "CModuleFFMpegAudioDecoder accurate seek position error!");
   return ME_NO_TARGET;
 }
@@ -201,6 +241,7 @@ int32_t CModuleFFMpegAudioDecoder::ProcessOwnCmd(SCmd& cmd) {
 void CModuleFFMpegAudioDecoder::DoRest() {
   CDecoderLoop::DoRest();
   mCurPts = mNextPts = 0;
+  mSeekTarget.reset();
 }
 
 int32_t CModuleFFMpegAudioDecoder::ForceStop() {
@@ -249,6 +290,7 @@ int32_t CModuleFFMpegAudioDecoder::DecodeAudio2() {
 
   std::vector<sp<AVFrame>> frames;
   const int error = DecodePacket(*mpCodec, *packet, frames);
+  frames = SplitLongFrames(frames);
   if (frames.empty()) mSlices.NoteNoFrame(*packet);
   int32_t result = ME_OK;
   for (bool first = true; sp<AVFrame> & frame : frames)
@@ -260,7 +302,7 @@ int32_t CModuleFFMpegAudioDecoder::DecodeAudio2() {
 
 int32_t CModuleFFMpegAudioDecoder::PostFrame(sp<AVFrame> frame, const AVPacket& packet,
                                              bool firstOfPacket) {
-  mCurPts = mNextPts;
+  mCurPts = mNextPts + CutBeforeTarget(*frame, mNextPts);
   mNextPts = av_sat_add64(mCurPts, AudioFrameDuration90k(frame.get()));
   mLastSampleCount = frame->nb_samples;
   ZudLogPrint(LOG_VERBOSE, kTag,
@@ -269,6 +311,10 @@ int32_t CModuleFFMpegAudioDecoder::PostFrame(sp<AVFrame> frame, const AVPacket& 
               frame->pts, packet.pts, frame->format, frame->nb_samples, frame->sample_rate,
               frame->ch_layout.nb_channels, mCurPts);
 
+  if (frame->nb_samples == 0) {
+    mSlices.NoteNoFrame(packet);
+    return ME_OK;
+  }
   CGBuffer sound = MakeFrameBuffer(std::move(frame), MEDIA_AUDIO, mCurPts);
   if (firstOfPacket && (mCurBuffer.flags & EFLAG_PLAYLIST_DISCONTINUITY)) {
     sound.flags = mCurBuffer.flags;
@@ -285,4 +331,16 @@ int32_t CModuleFFMpegAudioDecoder::PostFrame(sp<AVFrame> frame, const AVPacket& 
   mAudioStat.IncreaseOutCount();
   ++mDecodedFrames;
   return mCurOutPipe->PostToPipe(std::move(sound), true);
+}
+
+int64_t CModuleFFMpegAudioDecoder::CutBeforeTarget(AVFrame& frame, int64_t pts) {
+  if (!mSeekTarget || frame.sample_rate <= 0) return 0;
+  const int64_t early = av_sat_sub64(*mSeekTarget, pts);
+  // The sourcer sends nothing from further before: there the time stamps have jumped.
+  const bool credible = early > 0 && early <= kMostBeforeTarget;
+  const int64_t samples = credible ? av_rescale(early, frame.sample_rate, kTicksPerSecond) : 0;
+  if (samples < frame.nb_samples) mSeekTarget.reset();
+  const int cut = static_cast<int>(std::min<int64_t>(samples, frame.nb_samples));
+  SkipSamples(frame, cut);
+  return av_rescale(cut, kTicksPerSecond, frame.sample_rate);
 }

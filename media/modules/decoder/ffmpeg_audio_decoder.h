@@ -33,13 +33,17 @@ class CModuleFFMpegAudioDecoder : public CDecoderLoop {
   int32_t DecodeAudio2();
   void TakeNewParameters();
   int32_t PostFrame(sp<AVFrame> frame, const AVPacket& packet, bool firstOfPacket);
+  // Cuts off what lies before the target of an accurate seek, which may be the whole frame. Returns
+  // the length of that, in ticks.
+  int64_t CutBeforeTarget(AVFrame& frame, int64_t pts);
   int32_t CountFailure();
 
   AudioTrackInfo* mpAudioInfo = nullptr;  // the sourcer's
   sp<AVCodecContext> mpCodec;
   SliceMarker mSlices;
-  int64_t mCurPts = 0;    // of the last frame
-  int64_t mNextPts = 0;   // where that frame ends
-  int32_t mFailures = 0;  // packets in a row
+  int64_t mCurPts = 0;                 // of the last frame
+  int64_t mNextPts = 0;                // where that frame ends
+  std::optional<int64_t> mSeekTarget;  // until sound has reached it
+  int32_t mFailures = 0;               // packets in a row
   std::atomic<int32_t> mLastSampleCount{0};
 };

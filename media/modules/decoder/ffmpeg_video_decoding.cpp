@@ -29,7 +29,7 @@ constexpr int64_t kLateTicks = kTicksPerSecond / 10;
 constexpr int64_t kVeryLateTicks = 2 * kTicksPerSecond;
 constexpr int64_t kClockJumpTicks = 10 * kTicksPerSecond;  // no machine falls that far behind
 constexpr int32_t kIdrSlice = 5;
-constexpr int32_t kPicturesUnderWay = 10;                  // at most, from here to the screen
+constexpr int32_t kPicturesUnderWay = 10;  // at most, from here to the screen
 constexpr auto kDrainPause = 6ms;
 constexpr auto kDrainLimit = 600ms;
 
@@ -160,7 +160,10 @@ void CModuleFFMpegVideoDecoder::HurryToTarget(const AVPacket& packet,
   const bool unseen = pts != AV_NOPTS_VALUE && pts < mSeekTarget - kMaxBeforeTarget;
   // Each thread takes the choice over with its packet.
   if (unseen) mpCodec->skip_frame = AVDISCARD_NONREF;
-  if (std::exchange(mbSkipsUnneeded, unseen) && !unseen) mpCodec->skip_frame = AVDISCARD_DEFAULT;
+  if (std::exchange(mbSkipsUnneeded, unseen) && !unseen) {
+    mpCodec->skip_frame = AVDISCARD_DEFAULT;
+    mLateness.Reset();  // nothing is late yet, however long the way took
+  }
   if (unseen || !BeginsAnew(packet)) return;
 
   for (sp<AVFrame> frame = NewFrame(); DrainFrame(*mpCodec, *frame) >= 0; frame = NewFrame())

@@ -78,6 +78,17 @@ TEST(FFmpegSourcer, PlaysSoundAloneAndSeeksAccuratelyInIt) {
   EXPECT_GT(Ms(taken[0].end()[-2]), 13900);
 }
 
+TEST(FFmpegSourcer, AnAccurateSeekTakesThePacketOfSoundThatHoldsItsTarget) {
+  SourcerRig rig;
+  rig.config->SetInt32("source enable accurate seek", 1);
+  // Packets of a second, for which the container tells no duration.
+  ASSERT_TRUE(
+      rig.Open(mediaFile({.seconds = 14, .video = "", .audio = "wavpack", .container = "mkv"})));
+  rig.Run();
+  rig.Seek(8500);
+  EXPECT_EQ(Ms(rig.TakeAll()[0].front()), 8000);
+}
+
 TEST(FFmpegSourcer, TellsHowMuchOfASilentFilmIsBuffered) {
   SourcerRig rig;
   ASSERT_TRUE(rig.Open(mediaFile({.seconds = 12, .width = 160, .height = 90, .audio = ""})));
@@ -324,6 +335,8 @@ TEST(FFmpegSourcer, KnowsWhenNothingOfATrackIsNear) {
     bool nothing;
   } cases[] = {{"-af atrim=end=3", "mp4", 8000, MEDIA_AUDIO, true},
                {"-af atrim=end=3", "mkv", 8000, MEDIA_AUDIO, true},
+               {"-af atrim=end=3", "mkv", 2500, MEDIA_AUDIO, false},
+               {"-af atrim=end=3", "mkv", 11500, MEDIA_AUDIO, true},
                {"-af atrim=start=7", "mkv", 0, MEDIA_AUDIO, true},
                {"", "mp4", 8000, MEDIA_AUDIO, false}};
   for (const auto& c : cases) {

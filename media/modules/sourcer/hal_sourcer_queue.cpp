@@ -24,6 +24,7 @@ constexpr const char* kLimitSpeed = "limitspeed";
 constexpr std::chrono::milliseconds kPauseWait{100};
 constexpr int64_t kOvertakingUs = 500000;
 constexpr int64_t kNearUs = 500000;
+constexpr int64_t kFarApartUs = 10000000;  // no film has sound so far from its pictures
 constexpr int64_t kLastSoundUs = 100000;
 }  // namespace
 
@@ -309,10 +310,12 @@ int32_t CHalSourcerQueue::ReadFrame(CMediaSample* sample, const FullTracks& full
       return;
     } else if (!mDataQueue[*next].valid) {
       mDataQueue.Take(*next);
+      mbEndTaken = true;
       ZudLogPrint(LOG_INFO, mTag, "%s", mKind.endText);
       result = kEndOfStream;
       return;
     } else {
+      if (!mDataQueue[*next].spare) mHandedOut.insert(mDataQueue[*next].type);
       *sample = TakeSample(*next);
       result = ME_OK;
     }
@@ -329,16 +332,18 @@ bool CHalSourcerQueue::MayOvertake(const QueuedSample& sample, const FullTracks&
 
 bool CHalSourcerQueue::HasNothingNear(MediaType type, int64_t pts) {
   const std::scoped_lock lock(mMutex);
-  if (mSeek.waiting > 0 || mTakenUntil.contains(type)) return false;
+  if (mSeek.waiting > 0 || mHandedOut.contains(type)) return false;
   const int64_t near = av_sat_add64(pts, kNearUs);
   const TrackSpan span = SpanOfTrack(type);
-  if (span.begin > near || span.end < pts) return true;
+  if (mbEndTaken || span.begin > near || span.end < pts) return true;
   FullTracks others;
   for (const MediaType other : {MEDIA_VIDEO, MEDIA_AUDIO, MEDIA_SUBTITLE}) {
     if (other != type) others.Add(other, 0);
   }
   const std::optional<size_t> first = mDataQueue.FindFirst(others);
-  return first && (!mDataQueue[*first].valid || mDataQueue[*first].pts > near);
+  if (first) return !mDataQueue[*first].valid || mDataQueue[*first].pts > near;
+  return !mDataQueue.empty() &&
+         mDataQueue[mDataQueue.size() - 1].pts > av_sat_add64(near, kFarApartUs);
 }
 
 QueuedSample CHalSourcerQueue::TakeSample(size_t index) {
@@ -354,6 +359,8 @@ void CHalSourcerQueue::FlushBufferQueue() {
   mDataQueue.Clear();
   mBitrateWindow = {};
   mTakenUntil.clear();
+  mHandedOut.clear();
+  mbEndTaken = false;
   mSpeedWindow = {};
   mSeek.tooSlow = false;
   ShowFill(FILL_LOW);

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <map>
+#include <set>
 
 #include "media/component/actions/play_info.h"
 #include "media/modules/sourcer/hal_sourcer.h"
@@ -150,7 +151,10 @@ class CHalSourcerQueue : public CActiveObject, public CHalSourcer {
   int32_t mBitrate = kDefaultBitrate;
   int32_t mLastReadRet = 0;
   int32_t mCurrentSegment = -1;              // of the last sample handed out
-  std::map<MediaType, int64_t> mTakenUntil;  // since the last seek; microseconds
+  // Both since the last seek. What a seek leaves out before its target is taken, but not handed out.
+  std::map<MediaType, int64_t> mTakenUntil;  // microseconds
+  std::set<MediaType> mHandedOut;
+  bool mbEndTaken = false;
   bool mbFirstSampleTaken = false;
 
   struct SeekState {

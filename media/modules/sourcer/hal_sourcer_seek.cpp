@@ -4,6 +4,8 @@ extern "C" {
 #include <libavcodec/packet.h>
 }
 
+#include <algorithm>
+
 #include "common/osal/zud_log.h"
 #include "media/component/actions/manager_actions.h"
 #include "media/modules/sourcer/hal_sourcer_queue.h"
@@ -26,6 +28,7 @@ constexpr int64_t kNearKeyMs = 1000;
 constexpr int64_t kLittleSoundUs = 100000;  // that may be missing after a seek
 constexpr int64_t kEarlyMs = kMaxBeforeTarget / kTicksPerMs;
 constexpr int64_t kLongSoundMs = 100;
+constexpr int64_t kUntoldSoundMs = 1000;
 constexpr int64_t kLongestSoundMs = 2000;  // what lasts longer stands before a gap
 
 const char* TrackName(const QueuedSample& sample) {
@@ -33,11 +36,11 @@ const char* TrackName(const QueuedSample& sample) {
 }
 
 // How long before the target a sample may begin. Some codecs pack a second of sound, which would be
-// missed if it were left out.
+// missed if it were left out, and not all tell so. The decoder cuts off what is early.
 int64_t EarlyMs(const QueuedSample& sample) {
-  const bool longSound = sample.type == MEDIA_AUDIO && sample.duration > kLongSoundMs &&
-                         sample.duration <= kLongestSoundMs;
-  return longSound ? sample.duration : kEarlyMs;
+  if (sample.type != MEDIA_AUDIO || sample.duration > kLongestSoundMs) return kEarlyMs;
+  if (sample.duration == 0) return kUntoldSoundMs;
+  return sample.duration > kLongSoundMs ? sample.duration : kEarlyMs;
 }
 
 bool IsPictureOrSound(const QueuedSample& sample) {
@@ -146,6 +149,7 @@ int32_t CHalSourcerQueue::SeekBufferQueue(int64_t position) {
     stays ? void(++kept) : void(TakeSample(kept));
   }
   mTakenUntil.clear();
+  mHandedOut.clear();
   ZudLogPrint(LOG_INFO, mTag, "[accurate]:SeekBufferQueue index(%zu), size(%zu), count(%d)", *key,
               mDataQueue.size(), Queued().video.count + Queued().audio.count);
   mLastSeek = position;
@@ -249,10 +253,12 @@ bool CHalSourcerQueue::IsDisposable(const QueuedSample& sample) const {
 
 void CHalSourcerQueue::PostFirstFrameMsgAfterSeek(const QueuedSample& sample) {
   if (!std::exchange(mSeek.firstPtsPending, false)) return;
-  ZudLogPrint(LOG_INFO, mTag, "NotifyBufferMsg mFirstPtsAfterSeek:%ld", sample.PtsMs());
-  SMsg first(MSG_HAL_FIRST_PTS_AFTER_SEEK);
-  first.param.setInt64("first pts after seek", sample.PtsMs());
-  NotifyBufferMsg(std::move(first));
+  // Of a sample that begins before the target, that part isn't played.
+  const int64_t first = std::max(sample.PtsMs(), mSeek.accurate ? mLastSeek / kTicksPerMs : 0);
+  ZudLogPrint(LOG_INFO, mTag, "NotifyBufferMsg mFirstPtsAfterSeek:%ld", first);
+  SMsg message(MSG_HAL_FIRST_PTS_AFTER_SEEK);
+  message.param.setInt64("first pts after seek", first);
+  NotifyBufferMsg(std::move(message));
   if (!mbFirstSampleTaken) mpActionManager->NotifyFirstFrameAfterSeek(mPlayerId);
   ZudLogPrint(LOG_INFO, mTag, "[accurate]: PostFirstFrameMsgAfterSeek mLastSeek(%ld)!", mLastSeek);
 }

@@ -83,7 +83,7 @@ class CActiveEngine : public CActiveObject, public IActiveEngine, public virtual
   // Has the consumers synchronise anew.
   int32_t RefreshAllFilters(MediaType media);
   int32_t SeekPlayback(int64_t target, MediaType media);
-  // For an accurate seek: tells the video decoders and consumers from where on to show.
+  // For an accurate seek: tells the decoders and the video consumers from where on to play.
   int32_t SeekModules(int64_t target, MediaType media);
   // Lets the consumers begin; with a time of 0 or more, from there.
   int32_t AckConsumerSync(int64_t forceTime);

@@ -116,8 +116,9 @@ int32_t CActiveEngine::SeekModules(int64_t target, MediaType media) {
   ZudLogReport(LOG_ALWAYS, kTag, "accurate seek, enableAccurateSeek(%d)", accurate);
   if (accurate == 0) return ME_OK;
   // What lies before the target needs no decoding for its own sake.
-  CommandFilters(KIND_DECODER, MEDIA_VIDEO, SeekCmd(target, media), Delivery::kSend,
-                 "accurate seek CMD_SEEK");
+  for (const MediaType decoded : {MEDIA_VIDEO, MEDIA_AUDIO})
+    CommandFilters(KIND_DECODER, decoded, SeekCmd(target, media), Delivery::kSend,
+                   "accurate seek CMD_SEEK");
   return CommandFilters(KIND_CONSUMER, MEDIA_VIDEO, SeekCmd(target, media), Delivery::kSend,
                         "accurate seek CMD_SEEK");
 }

@@ -109,8 +109,9 @@ TEST(EngineParams, EachRequestReachesItsOwnModuleAlone) {
     ASSERT_TRUE(waitUntil([&] { return !film.Heard(c.code).empty(); })) << c.code;
     EXPECT_THAT(film.Heard(c.code), ElementsAre(FieldsAre(c.kind, c.type, _))) << c.code;
   }
-  ASSERT_TRUE(waitUntil([&] { return film.Heard(CMD_SEEK).size() == 2; }));
+  ASSERT_TRUE(waitUntil([&] { return film.Heard(CMD_SEEK).size() == 3; }));
   EXPECT_THAT(film.Heard(CMD_SEEK), ElementsAre(FieldsAre(KIND_DECODER, MEDIA_VIDEO, _),
+                                                FieldsAre(KIND_DECODER, MEDIA_AUDIO, _),
                                                 FieldsAre(KIND_CONSUMER, MEDIA_VIDEO, _)));
   const AMessage change = film.Heard(CMD_CHANGE_MODULE_SOURCE)[0].cmd.param;
   const char* uri = nullptr;

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "common/osal/clock_time.h"
 #include "common/osal/zud_log.h"
 #include "media/component/manager/managers.h"
 #include "media/rezav/config/config.h"
@@ -13,9 +14,9 @@ constexpr CGeneralFilter::Role kRole{"CGeneralConsumerFilter", "GenConsuFilter",
                                      MEDIA_NONE};
 constexpr int32_t kIdleCmd = 105;
 constexpr int32_t kTestMsg = 14;
-constexpr int32_t kFirstSyncPatienceMs = 1500;
-constexpr int32_t kFirstSyncStepMs = 50;
-constexpr const char* kWaitedItem = "first sync waited";
+constexpr int64_t kFirstSyncPatienceMs = 1500;
+constexpr int32_t kFirstSyncStepMs = 50;  // at least: delayed messages go out ten times a second
+constexpr const char* kSinceItem = "first sync since";
 }  // namespace
 
 CGeneralConsumerFilter::CGeneralConsumerFilter(IMsgSink* engine, ZudGeneralConfig* config)
@@ -115,6 +116,7 @@ void CGeneralConsumerFilter::OnFirstSync(SMsg& msg) {
   SMsg check(MSG_CHECK_FIRST_SYNC);
   check.param.setInt64("first pts", firstPts);
   check.param.setInt32("first sync count", count);
+  check.param.setInt64(kSinceItem, SteadyMs());
   PostMsg(std::move(check), kFirstSyncStepMs);
 }
 
@@ -139,12 +141,10 @@ bool CGeneralConsumerFilter::CheckFirstSync(SMsg& msg) {
   ZudLogPrint(LOG_INFO, mTag, "checking first sync count(%d) mSyncCount(%d).", count, latest);
   if (count != latest) return true;
 
-  int32_t waited = 0;
-  msg.param.findInt32(kWaitedItem, &waited);
-  waited += kFirstSyncStepMs;
+  int64_t since = 0;
+  msg.param.findInt64(kSinceItem, &since);
   const bool farOff = OthersAreFarOff(msg);
-  if (waited < kFirstSyncPatienceMs && !farOff) {
-    msg.param.setInt32(kWaitedItem, waited);
+  if (SteadyMs() - since < kFirstSyncPatienceMs && !farOff) {
     PostMsg(std::move(msg), kFirstSyncStepMs);
     return false;
   }

@@ -4,6 +4,7 @@
 #include <numeric>
 #include <thread>
 
+#include "common/osal/clock_time.h"
 #include "common/osal/zud_log.h"
 #include "media/rezav/module/sourcer.h"
 #include "tests/fake_modules/fake_film.h"
@@ -193,7 +194,9 @@ TEST(Graph, NobodyWaitsForATrackThatTheSourcerKnowsToBeFarOff) {
   ASSERT_TRUE(waitUntil([&] { return !graph.Messages(MSG_CHECK_FIRST_SYNC).empty(); }));
   const SMsg check = graph.Messages(MSG_CHECK_FIRST_SYNC)[0];
   EXPECT_EQ(Item(check, "Force First Sync"), 1);
-  EXPECT_EQ(Item(check, "first sync waited"), -1) << "it was the first look";
+  int64_t since = 0;
+  ASSERT_TRUE(check.param.findInt64("first sync since", &since));
+  EXPECT_LT(SteadyMs() - since, 1500) << "no longer than for any other track";
 }
 
 TEST(Graph, SwitchesSoundTracksThereAndBack) {
