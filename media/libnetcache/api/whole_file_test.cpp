@@ -222,7 +222,7 @@ TEST_F(WholeFile, IsKeptWhenTheMachinesOfItsServerNameItApart) {
     mServer.serve(path, [&, asked](const support::HttpRequest&) mutable {
       return support::HttpReply{.body = film, .headers = names[asked++ % names.size()]};
     });
-    for (const size_t size : {2 * kMiB, 5 * kMiB, film.size(), film.size()}) {
+    for (const size_t size : std::vector<size_t>{2 * kMiB, 5 * kMiB, film.size(), film.size()}) {
       EXPECT_TRUE(Reader(mServer.url(path)).read(size) == film.substr(0, size)) << size;
       restart();
     }
