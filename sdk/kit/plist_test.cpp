@@ -9,6 +9,8 @@
 
 #include <limits>
 
+#include "tests/support/full_disk.h"
+
 TEST(Plist, KeepsEveryKindOfValue) {
   const QTemporaryDir folder;
   const QString path = folder.filePath("settings.plist");
@@ -31,6 +33,14 @@ TEST(Plist, KeepsEveryKindOfValue) {
     EXPECT_FALSE(kit::writePlist(path, QVariantMap{{"bad", bad}})) << bad.typeName();
   }
   EXPECT_EQ(kit::readPlist(path), settings);
+}
+
+TEST(Plist, KeepsTheOldFileOnAFullDisk) {
+  const QTemporaryDir folder;
+  const QString path = folder.filePath("settings.plist");
+  ASSERT_TRUE(kit::writePlist(path, "old"));
+  EXPECT_FALSE(support::onFullDisk(10, [&] { return kit::writePlist(path, "new"); }));
+  EXPECT_EQ(kit::readPlist(path), "old");
 }
 
 TEST(Plist, RefusesMalformedFiles) {
