@@ -20,8 +20,9 @@ Account accountFrom(const std::string& name, const Json::Value& stored) {
 }
 
 Play playFrom(const Json::Value& stored) {
-  return {stored["video"].asString(), stored["show"].asString(), stored["playlist"].asString(),
-          stored["at"].asInt64(),     stored["type"].asInt64(),  stored["time"].asInt64()};
+  return {stored["video"].asString(),   stored["show"].asString(), stored["playlist"].asString(),
+          stored["at"].asInt64(),       stored["type"].asInt64(),  stored["time"].asInt64(),
+          stored["language"].asString()};
 }
 
 Json::Value stored(const Play& play) {
@@ -32,6 +33,7 @@ Json::Value stored(const Play& play) {
   value["at"] = play.milliseconds;
   value["type"] = play.type;
   value["time"] = play.time;
+  value["language"] = play.language;
   return value;
 }
 

@@ -38,6 +38,7 @@ struct Play {
   int64_t milliseconds = 0;
   int64_t type = 0;  // "tp", as the client gave it
   int64_t time = 0;  // seconds since 1970
+  std::string language;
 };
 
 struct Comment {

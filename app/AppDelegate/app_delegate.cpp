@@ -12,7 +12,7 @@
 #include "app/ComponentCenter/controls/alert.h"
 #include "app/ComponentCenter/network/open_api_params.h"
 #include "app/ConfigCenter/prismo/online_config.h"
-#include "app/DB/database.h"
+#include "app/DB/page_records.h"
 #include "app/DB/realm_fetcher.h"
 #include "app/Launch/launch_items.h"
 #include "app/Launch/safe_mode.h"
@@ -55,6 +55,10 @@ void onEndingSignals(QObject* context, std::function<void()> action) {
   handling.sa_handler = [](int) { eventfd_write(wakeUp, 1); };
   handling.sa_flags = SA_RESTART | SA_RESETHAND;  // A second one ends a process that hangs.
   for (const int signal : {SIGTERM, SIGINT}) sigaction(signal, &handling, nullptr);
+  // Comes when the terminal is closed. "nohup" has it ignored.
+  struct sigaction hangUp = {};
+  sigaction(SIGHUP, nullptr, &hangUp);
+  if (hangUp.sa_handler != SIG_IGN) sigaction(SIGHUP, &handling, nullptr);
 }
 
 }  // namespace
@@ -141,7 +145,9 @@ void AppDelegate::prebuildUI() {
   }
 }
 
-void AppDelegate::removeDBFile() { db::removeDatabaseFiles(); }
+// A stored page can make every start crash. The history beside it can't, and is all that a guest
+// has.
+void AppDelegate::removeDBFile() { db::removeAllPageRecords(); }
 
 void AppDelegate::applicationOpenFile(const QString& file) {
   appEntrance = kOpenFileEntrance;

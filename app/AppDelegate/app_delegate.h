@@ -5,7 +5,8 @@
 #include "app/AppDelegate/local_service.h"
 #include "app/AppDelegate/single_instance.h"
 
-// Starts and ends the application. QCoreApplication::quit, SIGTERM and SIGINT all quit in order.
+// Starts and ends the application. QCoreApplication::quit, SIGTERM, SIGINT and SIGHUP all quit in
+// order.
 class AppDelegate : public QObject {
  public:
   // Runs the application, or hands the files to the one that runs. Returns the exit status.
@@ -32,6 +33,7 @@ class AppDelegate : public QObject {
   static void dbSetup();
   // The first channel's stored page, so that it can be drawn at once.
   static void prebuildUI();
+  // After a row of crashes: what the database holds of the pages.
   static void removeDBFile();
 
   SingleInstance mInstance;

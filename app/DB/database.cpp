@@ -66,13 +66,14 @@ std::optional<QList<QVariantList>> run(const QString& statement, const QVariantL
   return rows;
 }
 
-}  // namespace
-
+// Only while no connection is open.
 void removeDatabaseFiles() {
   const QString path = filePath();
   if (path.isNull()) return;
   for (const char* ending : {"", "-wal", "-shm"}) QFile::remove(path + ending);
 }
+
+}  // namespace
 
 void setUp() {
   kit::DatabaseError error;

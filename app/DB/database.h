@@ -8,9 +8,6 @@
 // its own connection. While the file can't be opened, queries give nothing and writes are dropped.
 namespace db {
 
-// Removes the file and the two that lie beside it. Only while no connection is open.
-void removeDatabaseFiles();
-
 // What follows is for this folder, which holds all SQL. Failures are logged.
 
 // Opens the file for the first time, and replaces it when it is damaged.

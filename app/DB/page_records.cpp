@@ -31,4 +31,6 @@ bool updatePageRecord(const RLMCMSData& record) {
   return true;
 }
 
+void removeAllPageRecords() { write("DELETE FROM RLMCMSData", {}); }
+
 }  // namespace db

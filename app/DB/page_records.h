@@ -13,5 +13,6 @@ bool hasPageRecord(const QString& channel);
 void savePageRecord(const RLMCMSData& record);
 // False, and nothing is written, when the channel has no record.
 bool updatePageRecord(const RLMCMSData& record);
+void removeAllPageRecords();
 
 }  // namespace db

@@ -59,6 +59,18 @@ NUVPlayLogItemModel NUVPlayLogItemModel::initWithDictionary(const QVariantMap& e
   return item;
 }
 
+qsizetype NUVPlayLogItemModel::entryIn(const QList<NUVPlayLogItemModel>& history) const {
+  const auto indexOf = [&](auto isSame) {
+    const auto found = std::ranges::find_if(history, isSame);
+    return found == history.end() ? -1 : found - history.begin();
+  };
+  const qsizetype ofVideo = indexOf([this](const NUVPlayLogItemModel& entry) {
+    return !videoid.isEmpty() && entry.videoid == videoid;
+  });
+  if (ofVideo >= 0 || tp != 1 || showid.isEmpty()) return ofVideo;
+  return indexOf([this](const auto& entry) { return entry.showid == showid && entry.tp == 1; });
+}
+
 int64_t NUVPlayLogItemModel::resumePoint() const {
   const bool finished = playpercent >= 100 || (duration > 0 && point >= duration - 1);
   return finished ? 0 : std::clamp<int64_t>(point, 0, INT32_MAX);

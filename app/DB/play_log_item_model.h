@@ -15,6 +15,9 @@ struct NUVPlayLogItemModel {
   // From an entry of the service's list. What is missing or of another kind stays empty.
   static NUVPlayLogItemModel initWithDictionary(const QVariantMap& entry);
 
+  // A history holds one entry for a video, and one that stands for a whole show. This is the place
+  // of the one that the item replaces, and that its deletion removes; -1 when there is none.
+  qsizetype entryIn(const QList<NUVPlayLogItemModel>& history) const;
   // Where playing goes on, in seconds: at the start when the video was watched to its end.
   int64_t resumePoint() const;
   // The share of `duration` that `currentTime` has reached, in percent; it can pass 100.

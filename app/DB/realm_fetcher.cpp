@@ -15,9 +15,6 @@ constexpr qlonglong kRecentShowSeconds = 7 * 24 * 3600;
 
 qlonglong now() { return QDateTime::currentSecsSinceEpoch(); }
 
-// As a value to compare with.
-QVariant idOrNull(const QString& id) { return id.isEmpty() ? QVariant() : id; }
-
 // Calls for each member, in the order of the table's columns.
 void forEachColumn(NUVLocalPlayRecord& r, auto visit) {
   std::apply([&](auto&... member) { (visit(member), ...); },
@@ -82,6 +79,22 @@ NUVLocalPlayRecord recordOf(const NUVPlayLogItemModel& item) {
           .playParam = storedPlayParam(item.playParam)};
 }
 
+bool removeEntryOf(const NUVPlayLogItemModel& item) {
+  QVariantList rows;
+  QList<NUVPlayLogItemModel> history;
+  for (const QVariantList& row :
+       db::select("SELECT rowid, videoid, showid, tp FROM NUVLocalPlayRecord "
+                  "ORDER BY lastUpdateTimestamp DESC, rowid DESC")) {
+    rows << row[0];
+    NUVPlayLogItemModel& entry = history.emplace_back();
+    entry.videoid = db::text(row[1]);
+    entry.showid = db::text(row[2]);
+    entry.tp = row[3].toLongLong();
+  }
+  const qsizetype index = item.entryIn(history);
+  return index < 0 || db::write("DELETE FROM NUVLocalPlayRecord WHERE rowid = ?", {rows[index]});
+}
+
 QVariant localFileValue(const QString& column, const QString& title) {
   return db::select("SELECT " + column + " FROM NUVLocalFilePlayRecord WHERE fileTitle = ?",
                     {title})
@@ -110,18 +123,12 @@ NUVLocalPlayRecord NUVRealmFetcher::addOrUpdateLocalPlayerRecordWithPlayLogModel
   qInfo("添加播放记录到数据库 showid = %s, vid = %s", qUtf8Printable(item.showid),
         qUtf8Printable(item.videoid));
   const NUVLocalPlayRecord record = recordOf(item);
-  const QVariant replacedShow = item.tp == 1 ? idOrNull(item.showid) : QVariant();
-  db::transaction([&] {
-    return db::write("DELETE FROM NUVLocalPlayRecord WHERE videoid = ? OR (showid = ? AND tp = 1)",
-                     {idOrNull(item.videoid), replacedShow}) &&
-           insert(record);
-  });
+  db::transaction([&] { return removeEntryOf(item) && insert(record); });
   return record;
 }
 
 void NUVRealmFetcher::deleteLocalPlayerRecordWithPlayLogModel(const NUVPlayLogItemModel& item) {
-  db::write("DELETE FROM NUVLocalPlayRecord WHERE videoid = ? OR showid = ?",
-            {idOrNull(item.videoid), idOrNull(item.showid)});
+  db::transaction([&] { return removeEntryOf(item); });
 }
 
 QList<NUVLocalPlayRecord> NUVRealmFetcher::localRecordsWithCount(int32_t count) {

@@ -21,7 +21,7 @@ class NUVRealmFetcher {
 
   // Replaces the video's record, and the show's if the item stands for the whole show.
   NUVLocalPlayRecord addOrUpdateLocalPlayerRecordWithPlayLogModel(const NUVPlayLogItemModel& item);
-  // Removes the records of the item's video and of its show.
+  // Removes the record that an add of the item would replace.
   void deleteLocalPlayerRecordWithPlayLogModel(const NUVPlayLogItemModel& item);
   // Newest first; a count of 0 or less means all.
   QList<NUVLocalPlayRecord> localRecordsWithCount(int32_t count);

@@ -74,8 +74,8 @@ TEST_F(Database, KeepsOneRecordForAVideoAndOneForAWholeShow) {
   EXPECT_EQ(history(), "d;c;e2;a;clip;b;");
   fetcher.deleteLocalPlayerRecordWithPlayLogModel(item("d", ""));
   fetcher.deleteLocalPlayerRecordWithPlayLogModel(item("none"));
-  fetcher.deleteLocalPlayerRecordWithPlayLogModel(item({}, "show"));
-  EXPECT_EQ(history(), "c;a;b;");
+  fetcher.deleteLocalPlayerRecordWithPlayLogModel(item("clip", "show", 2));
+  EXPECT_EQ(history(), "c;e2;a;b;");
 }
 
 TEST_F(Database, ForgetsWhatIsOld) {
@@ -109,6 +109,10 @@ TEST_F(Database, KeepsOnePageRecordForAChannel) {
   EXPECT_TRUE(db::updatePageRecord({"精选", "new", 5, 2}));
   const RLMCMSData page = db::pageRecord("精选").value();
   EXPECT_EQ(std::tie(page.jsonData, page.updateTimeStamp, page.savedPage), std::tuple("new", 5, 2));
+  add(item("a"));
+  db::removeAllPageRecords();
+  EXPECT_FALSE(db::hasPageRecord("精选"));
+  EXPECT_EQ(history(), "a;");
 }
 
 TEST_F(Database, ReplacesADamagedFileButKeepsANewerOne) {

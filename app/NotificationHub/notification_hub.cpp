@@ -6,6 +6,7 @@
 #include "app/MainCenter/main_window/main_window.h"
 #include "app/NUVNotification/commands.h"
 #include "app/PlayCenter/manager/player_manager.h"
+#include "app/PlayCenter/play_record/play_record_manage.h"
 #include "app/UserCenter/session/user_manager.h"
 #include "app/ZlogExt/app_log/app_log.h"
 #include "sdk/tracking/tracking.h"
@@ -117,6 +118,7 @@ void NUVNotificationCenter::goWebBrowserNotificationAction(const QVariant& param
 }
 
 void NUVNotificationCenter::userStatusDidRefresh(const QVariant& param) {
+  PlayRecordManage::sharedInstance()->loadRecordHistory();
   if (!param.toMap().isEmpty()) {
     ZTAnalytics::getInstance()->updateUserAccount(MVHD_stringValueForKey(param, kNick),
                                                   MVHD_stringValueForKey(param, kUserId));
@@ -128,6 +130,7 @@ void NUVNotificationCenter::userStatusDidRefresh(const QVariant& param) {
 // find a guest.
 void NUVNotificationCenter::logoutNotificationAction(const QVariant&) {
   if (UserManager::sharedInstance()->is_login) UserManager::reSet();
+  PlayRecordManage::sharedInstance()->loadRecordHistoryFromLocal();
   ZTAnalytics::getInstance()->updateUserAccount({}, {});
   AppLog::step(kClassName, "logoutNotificationAction:");
 }

@@ -8,6 +8,7 @@
 
 #include "common/osal/whole_file.h"
 #include "tests/support/child_process.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/http_server.h"
 #include "tests/support/nginx.h"
 #include "tests/support/temp_folder.h"
@@ -152,6 +153,9 @@ TEST_F(HttpClient, ReplacesAFileOnlyByAWholeAnswer) {
     EXPECT_EQ(ReadWholeFile(folder / "a"), "first");
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
   }
+  server.serve("/a", {.body = "too much"});
+  EXPECT_TRUE(support::onFullDisk(3, [&] { return fetch(request); }).error);
+  EXPECT_EQ(ReadWholeFile(folder / "a"), "first");
   EXPECT_EQ(fetch({.url = url("/a"), .savedPath = (folder / "no/a").c_str()}).error.value().code,
             http::kCannotWriteToFile);
 }

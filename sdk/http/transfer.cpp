@@ -171,7 +171,11 @@ std::optional<Error> Transfer::judge(CURLcode result) {
       !mRequest.acceptedContentTypes.contains(type.toLower())) {
     return Error{kUnacceptableContentType, "The answer has an unacceptable content type"};
   }
-  if (mFile) return mFile->commit() ? std::nullopt : std::optional(fileError(*mFile));
+  // commit() would not notice that the rest of the buffer finds no room.
+  if (mFile) {
+    const bool isSaved = mFile->flush() && mFile->commit();
+    return isSaved ? std::nullopt : std::optional(fileError(*mFile));
+  }
   return mRequest.decodesJson ? decodeJson() : std::nullopt;
 }
 

@@ -160,7 +160,9 @@ bool writePlist(const QString& path, const QVariant& root) {
   if (xml.hasError()) return false;
 
   QSaveFile file(path);
-  return file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && file.commit();
+  // A full disk shows when the buffer is written, which commit() would do without looking.
+  return file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && file.flush() &&
+         file.commit();
 }
 
 bool fitsPlist(const QVariant& value) {

@@ -9,6 +9,8 @@
 
 #include <limits>
 
+#include "tests/support/full_disk.h"
+
 TEST(Plist, KeepsEveryKindOfValue) {
   const QTemporaryDir folder;
   const QString path = folder.filePath("settings.plist");
@@ -40,6 +42,14 @@ TEST(Plist, GivesTheWholeValuesBeforeTheDamage) {
   file.write("<plist><array><dict><key>a</key><string>one</string><key>b</key><string>tw");
   file.close();
   EXPECT_EQ(kit::readDamagedPlist(file.fileName()), QVariantList{(QVariantMap{{"a", "one"}})});
+}
+
+TEST(Plist, KeepsTheOldFileOnAFullDisk) {
+  const QTemporaryDir folder;
+  const QString path = folder.filePath("settings.plist");
+  ASSERT_TRUE(kit::writePlist(path, "old"));
+  EXPECT_FALSE(support::onFullDisk(10, [&] { return kit::writePlist(path, "new"); }));
+  EXPECT_EQ(kit::readPlist(path), "old");
 }
 
 TEST(Plist, RefusesMalformedFiles) {

@@ -22,6 +22,12 @@ std::string viewerOf(const Question& question) {
   return account ? account->id : guestOn(question.parameter("nlid"));
 }
 
+// The client tells a language by its number. These two are in the catalogue.
+std::string languageOf(const Question& question) {
+  const std::string number = question.parameter("lang");
+  return number == "1" ? "guoyu" : number == "6" ? "en" : "";
+}
+
 Json::Value outcome(bool isGood) {
   Json::Value answer;
   answer["error"] = isGood ? 0 : -1;
@@ -41,6 +47,7 @@ Json::Value describe(const Question& question, const Play& play, const Entry& en
   value["playpercent"] = std::min(play.milliseconds, length) * 100 / length;
   value["tp"] = play.type;
   value["lastupdate"] = play.time;
+  value["lang_name"] = play.language;
   value["show_name"] = entry.title.isShow ? entry.title.name : "";
   if (entry.title.isShow) value["show_videostage"] = value["show_videoseq"] = entry.video.number;
   return value;
@@ -66,10 +73,11 @@ Answer pushPlay(const Question& question) {
   const auto entry = question.catalogue().find(question.parameter("v"));
   if (viewer.empty() || !entry) return jsonAnswer(outcome(false));
   const Playlist* playlist = findPlaylist(question.parameter("fid"));
-  question.viewers.addPlay(viewer, {entry->video.id, entry->title.isShow ? entry->title.id : "",
-                                    playlist ? playlist->id : "",
-                                    std::max<int64_t>(LeadingInteger(question.parameter("po")), 0),
-                                    question.number("tp", 0), std::time(nullptr)});
+  question.viewers.addPlay(
+      viewer,
+      {entry->video.id, entry->title.isShow ? entry->title.id : "", playlist ? playlist->id : "",
+       std::max<int64_t>(LeadingInteger(question.parameter("po")), 0), question.number("tp", 0),
+       std::time(nullptr), languageOf(question)});
   return jsonAnswer(outcome(true));
 }
 

@@ -14,8 +14,8 @@ class THDataManager {
   // Loads the file. The application uses the shared one.
   THDataManager();
 
-  // An absent value removes the key. The file has been replaced when this returns; a value that a
-  // property list cannot hold lives in memory only.
+  // An absent value removes the key. The file is replaced a little later; a value that a property
+  // list cannot hold lives in memory only.
   void importWithObject(const QVariant& value, const QString& key);
   // A token may be given as text or as UTF-8 bytes, and comes back as text. It reads as absent
   // until whenTokensAreKnown has called.

@@ -5,6 +5,8 @@
 #include <QFile>
 #include <QTest>
 
+#include <future>
+
 #include "app/ComponentCenter/settings/file_helper.h"
 #include "sdk/kit/plist.h"
 #include "sdk/values/safe_value.h"
@@ -81,6 +83,21 @@ TEST_F(Settings, FilesComeBackAsSavedAndStayInTheirFolder) {
   NUVFileHelper::saveDataToApplicationSupport("x", "../outside");
   EXPECT_FALSE(std::filesystem::exists(home / "outside"));
   EXPECT_FALSE(NUVFileHelper::dataFromApplicationSupportWithFileName("missing"));
+}
+
+TEST_F(Settings, ABusyDiskHoldsBackNeitherAReaderOfAnotherFileNorAllValuesOfADrag) {
+  std::promise<void> disk;
+  NUVFileHelper::writeLater([&] { disk.get_future().wait(); });
+  int writes = 0;
+  const QString path = NUVFileHelper::applicationSupportFileAppendingFilename("drag");
+  for (int i = 0; i < 100; ++i) NUVFileHelper::replaceLater(path, [&] { ++writes; });
+  THDataManager settings;
+  for (int volume = 0; volume <= 100; ++volume) settings.importWithObject(volume, "volume");
+  EXPECT_EQ(onDisk(), (QVariantMap{{"volume", 100}}));
+  EXPECT_EQ(writes, 0);
+  disk.set_value();
+  NUVFileHelper::finishReplacing(path);
+  EXPECT_EQ(writes, 1);
 }
 
 }  // namespace

@@ -3,6 +3,11 @@
 #include <QDateTime>
 #include <QDir>
 #include <QFile>
+#include <QHash>
+#include <QSet>
+
+#include <condition_variable>
+#include <mutex>
 
 #include "common/osal/file_name.h"
 #include "common/osal/product_folders.h"
@@ -27,13 +32,37 @@ bool outcomeOf(bool done, const QFile& file, QString* error) {
   return done;
 }
 
-// Writes in order, so that no caller waits for a busy disk. All is written before the program ends.
+// No caller waits for a busy disk, and all is written before the program ends.
 struct Writer {
-  ~Writer() { finish(); }
-  void finish() {
+  ~Writer() {
     queue.sync([] {});
   }
 
+  void replaceLater(const QString& path, std::function<void()> write) {
+    const std::lock_guard guard(lock);
+    const bool isQueued = waiting.contains(path);
+    waiting[path] = std::move(write);
+    if (!isQueued) queue.async([this, path] { replace(path); });
+  }
+
+  // From the queue, or at once for a reader, who must not wait for all other files.
+  void replace(const QString& path) {
+    std::unique_lock guard(lock);
+    isDone.wait(guard, [&] { return !busy.contains(path); });
+    const std::function<void()> write = waiting.take(path);
+    if (!write) return;
+    busy.insert(path);
+    guard.unlock();
+    write();
+    guard.lock();
+    busy.remove(path);
+    isDone.notify_all();
+  }
+
+  std::mutex lock;
+  std::condition_variable isDone;
+  QHash<QString, std::function<void()>> waiting;  // the newest for each file
+  QSet<QString> busy;
   kit::SerialQueue queue;
 };
 
@@ -63,27 +92,29 @@ void NUVFileHelper::saveDataToApplicationSupport(const QByteArray& data, const Q
                                                  bool) {
   const QString path = applicationSupportFileAppendingFilename(name);
   if (path.isNull()) return;
-  writeLater(
-      [path, data] { std::ignore = WriteWholeFile(path.toStdString(), data.toStdString()); });
+  replaceLater(
+      path, [path, data] { std::ignore = WriteWholeFile(path.toStdString(), data.toStdString()); });
 }
 
 void NUVFileHelper::saveDictionaryToApplicationSupport(const QVariantMap& dictionary,
                                                        const QString& name, bool) {
   const QString path = applicationSupportFileAppendingFilename(name);
-  if (!path.isNull()) writeLater([path, dictionary] { kit::writePlist(path, dictionary); });
+  if (path.isNull()) return;
+  replaceLater(path, [path, dictionary] { kit::writePlist(path, dictionary); });
 }
 
 std::optional<QByteArray> NUVFileHelper::dataFromApplicationSupportWithFileName(
     const QString& name) {
-  finishWrites();
-  const auto data = ReadWholeFile(applicationSupportFileAppendingFilename(name).toStdString());
+  const QString path = applicationSupportFileAppendingFilename(name);
+  finishReplacing(path);
+  const auto data = ReadWholeFile(path.toStdString());
   return data ? std::optional(QByteArray::fromStdString(*data)) : std::nullopt;
 }
 
 std::optional<QVariantMap> NUVFileHelper::mutableDictionaryFromApplicationSupportWithFileName(
     const QString& name) {
-  finishWrites();
   const QString path = applicationSupportFileAppendingFilename(name);
+  finishReplacing(path);
   const QVariant root = path.isNull() ? QVariant() : kit::readPlist(path);
   return isDictionary(root) ? std::optional(root.toMap()) : std::nullopt;
 }
@@ -92,7 +123,11 @@ void NUVFileHelper::writeLater(std::function<void()> write) {
   writer().queue.async(std::move(write));
 }
 
-void NUVFileHelper::finishWrites() { writer().finish(); }
+void NUVFileHelper::replaceLater(const QString& path, std::function<void()> write) {
+  writer().replaceLater(path, std::move(write));
+}
+
+void NUVFileHelper::finishReplacing(const QString& path) { writer().replace(path); }
 
 void NUVFileHelper::moveToApplicationSupportWithFilePath(const QString& source,
                                                          const QString& name) {
@@ -120,7 +155,7 @@ QVariant NUVFileHelper::unarchivedObjectFromApplicationSupportWithFileName(const
 }
 
 QVariant NUVFileHelper::unarchivedObjectAtPath(const QString& path) {
-  finishWrites();
+  finishReplacing(path);
   return path.isNull() ? QVariant() : kit::readPlist(path).toMap().value(kArchiveRoot);
 }
 

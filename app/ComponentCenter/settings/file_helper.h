@@ -8,8 +8,8 @@
 
 // The application's small files. "Application Support" is the product's data folder and "home" its
 // working folder. A name is one component of a path; with any other, as without the folder, nothing
-// is read or written. Writes happen later, in order, and do not tell their outcome; the reads here
-// see them. Any thread may call.
+// is read or written. Writes happen later and do not tell their outcome; the reads here see them.
+// Any thread may call.
 struct NUVFileHelper {
   // The null text when there is no such folder.
   static QString applicationSupportFile();
@@ -25,10 +25,12 @@ struct NUVFileHelper {
   static std::optional<QVariantMap> mutableDictionaryFromApplicationSupportWithFileName(
       const QString& name);
 
-  // For files of other kinds.
+  // For files of other kinds. In order.
   static void writeLater(std::function<void()> write);
-  // So that what is read next is up to date.
-  static void finishWrites();
+  // The same for a write that replaces the whole file: an older one that still waits is left out.
+  static void replaceLater(const QString& path, std::function<void()> write);
+  // So that what is read next from the file is up to date.
+  static void finishReplacing(const QString& path);
 
   // A move replaces no file.
   static void moveToApplicationSupportWithFilePath(const QString& source, const QString& name);

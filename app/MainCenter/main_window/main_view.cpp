@@ -21,7 +21,6 @@
 #include "app/MainCenter/search/search_data.h"
 #include "app/MainCenter/top_cover/top_cover_manage.h"
 #include "app/NUVNotification/commands.h"
-#include "app/PlayCenter/play_record/play_record_manage.h"
 #include "app/PlayCenter/play_record/record_view_controller.h"
 #include "app/UserCenter/login_windows/login.h"
 #include "app/UserCenter/login_windows/user_card.h"
@@ -232,7 +231,6 @@ void MainViewController::clickLoginButtonNotifi(const QVariant& param) {
 }
 
 void MainViewController::loginFinsih() {
-  PlayRecordManage::sharedInstance()->loadRecordHistory();
   isWaitForSubscribe = false;
   const UserManager* user = UserManager::sharedInstance();
   if (!user->is_login) return;
@@ -243,7 +241,6 @@ void MainViewController::loginFinsih() {
 }
 
 void MainViewController::loginOut() {
-  PlayRecordManage::sharedInstance()->loadRecordHistoryFromLocal();
   topContentView->showGuest();
   if (mLoginPopover) mLoginPopover->close();
 }

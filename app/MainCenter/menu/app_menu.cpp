@@ -152,7 +152,7 @@ QString AppMenuDelegate::updataRecentMenuTitle(const QString& fileName) {
 }
 
 void AppMenuDelegate::loadRecentMenu() {
-  NUVFileHelper::finishWrites();
+  NUVFileHelper::finishReplacing(recordFile());
   const QVariant stored = kit::readPlist(recordFile());
   mPlayRecordArray = isArray(stored) ? stored.toStringList().mid(0, kMostRecords) : QStringList();
   updateMenu();
@@ -212,7 +212,8 @@ void AppMenuDelegate::updateMenu() {
 }
 
 void AppMenuDelegate::saveRecords() const {
-  NUVFileHelper::writeLater([path = recordFile(), records = QVariant(mPlayRecordArray).toList()] {
+  const QString path = recordFile();
+  NUVFileHelper::replaceLater(path, [path, records = QVariant(mPlayRecordArray).toList()] {
     kit::writePlist(path, records);
   });
 }

@@ -1,12 +1,14 @@
 #include <gmock/gmock.h>
 
 #include <QSqlQuery>
+#include <QTimer>
 
 #include "app/ComponentCenter/settings/data_manager.h"
 #include "app/PlayCenter/barrage_models/barrage_clock.h"
 #include "app/PlayCenter/barrage_models/barrage_util.h"
 #include "app/PlayCenter/barrage_models/core_data_helper.h"
 #include "app/PlayCenter/barrage_models/data_store.h"
+#include "app/PlayCenter/barrage_models/reflection.h"
 #include "app/PlayCenter/barrage_models/user_model.h"
 #include "app/PlayCenter/barrage_models/watching_settings.h"
 #include "app/kit/local_database.h"
@@ -144,6 +146,24 @@ TEST(BarrageCoreDataHelper, ReadsAndDeletesWithBoundValues) {
   const auto left = helper->getRecordsFromTable("Note", "text", true);
   ASSERT_EQ(left.size(), 2);
   EXPECT_EQ(left[0].values["text"], "b");
+}
+
+TEST(Reflection, ReachesWhatTheObjectHasAndReportsAMissingKey) {
+  QTimer timer;
+  mvbarrage_safePerformSelector(&timer, "start", "60000");
+  EXPECT_EQ(timer.interval(), 60000);
+  EXPECT_TRUE(timer.isActive());
+  mvbarrage_safePerformSelector(&timer, "stop");
+  EXPECT_FALSE(timer.isActive());
+  mvbarrage_safePerformSelectorWithName(&timer, "nothing", 1);
+
+  BarrageError error;
+  mvbarrage_safeSetValue(&timer, true, "singleShot");
+  mvbarrage_safeSetValue(&timer, 5, QString("interval"), &error);
+  EXPECT_TRUE(timer.isSingleShot() && timer.interval() == 5 && !error);
+  mvbarrage_safeSetValue(&timer, 5, QString("size"), &error);
+  EXPECT_EQ(error.value().code, 1);
+  EXPECT_EQ(error->domain, "");
 }
 
 }  // namespace

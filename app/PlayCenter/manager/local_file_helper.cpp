@@ -3,6 +3,7 @@
 #include <QDebug>
 #include <QDir>
 #include <QFileInfo>
+#include <QLocale>
 
 #include "app/ComponentCenter/settings/file_helper.h"
 #include "app/DB/realm_fetcher.h"
@@ -25,25 +26,73 @@ QString copyWhole(const QFileInfo& source, const QFileInfo& target) {
                                                                : "cannot write the copy";
 }
 
+QString plainPath(const QString& path) {
+  return path.startsWith(kFileScheme) ? path.sliced(qstrlen(kFileScheme)) : path;
+}
+
+QString sizeOf(const QString& filmPath) {
+  return QString::number(QFileInfo(plainPath(filmPath)).size());
+}
+
+QString rememberedSubtitles(const QString& filmPath) {
+  return NUVRealmFetcher::sharedInstance()->subtitlesPathForFileTitle(lastPathComponent(filmPath));
+}
+
+// "NAME.srt", or with a language between: "NAME.en.srt". "NAME.2.srt" is another film's when that
+// film lies there too.
+QString subtitlesBeside(const QFileInfo& film) {
+  static const QStringList kEndings = {"srt", "ass", "ssa", "vtt"};
+  const QStringList languages = {QLocale().name().section('_', 0, 0), "", "en"};
+  const QString start = film.completeBaseName() + '.';
+  const auto isSubtitle = [](const QFileInfo& file) {
+    return kEndings.contains(file.suffix().toLower());
+  };
+  QFileInfoList files = film.dir().entryInfoList(QDir::Files, QDir::Name);
+  files.removeIf([&](const QFileInfo& file) { return !file.fileName().startsWith(start); });
+  QStringList otherFilms;
+  for (const QFileInfo& file : files) {
+    if (!isSubtitle(file) && file != film) otherFilms << file.completeBaseName();
+  }
+  files.removeIf([&](const QFileInfo& file) {
+    return !isSubtitle(file) || otherFilms.contains(file.completeBaseName());
+  });
+  const auto rank = [&](const QFileInfo& file) {
+    const qsizetype place =
+        languages.indexOf(file.completeBaseName().mid(start.size()).section('-', 0, 0));
+    return place < 0 ? languages.size() : place;
+  };
+  const auto best = std::ranges::min_element(files, {}, rank);
+  return best == files.end() ? QString() : best->absoluteFilePath();
+}
+
 }  // namespace
 
 void NUVLocalFilePlayHelper::saveOrUpdateWithTitle(const QString& title,
-                                                   const QString& subtitlesPath) {
+                                                   const QString& subtitlesPath,
+                                                   const QString& filmPath) {
   const QString folder = NUVFileHelper::applicationSupportFileAppendingFilename("local_subtitles");
   if (folder.isNull()) return;
-  const QFileInfo source(subtitlesPath.startsWith(kFileScheme)
-                             ? subtitlesPath.sliced(qstrlen(kFileScheme))
-                             : subtitlesPath);
-  // Each film has a folder of its own, as many subtitle files have the same name.
-  const QFileInfo copy(folder + '/' + md5Digest(title) + '/' + source.fileName());
+  const QFileInfo source(plainPath(subtitlesPath));
+  // Each film has a folder of its own, as many subtitle files have the same name, and many films.
+  const QFileInfo copy(
+      QStringList{folder, md5Digest(title), sizeOf(filmPath), source.fileName()}.join('/'));
   if (const QString error = copyWhole(source, copy); !error.isNull()) {
     return qWarning("local file subtitles error: %s", qUtf8Printable(error));
   }
   NUVRealmFetcher::sharedInstance()->addOrUpdateLocalFilePlayWithTitle(title, copy.filePath());
 }
 
+bool NUVLocalFilePlayHelper::remembersFilm(const QString& path) {
+  const QString subtitles = rememberedSubtitles(path);
+  if (subtitles.isNull()) return false;
+  // An older copy lies in the title's own folder, and tells no size.
+  const QString folder = QFileInfo(subtitles).dir().dirName();
+  return folder == sizeOf(path) || folder == md5Digest(lastPathComponent(path));
+}
+
 QString NUVLocalFilePlayHelper::subtitlesPathForFilePath(const QString& path) {
-  return NUVRealmFetcher::sharedInstance()->subtitlesPathForFileTitle(lastPathComponent(path));
+  return remembersFilm(path) ? rememberedSubtitles(path)
+                             : subtitlesBeside(QFileInfo(plainPath(path)));
 }
 
 void NUVLocalFilePlayHelper::updateSubtitleOffset(float offset, const QString& title) {

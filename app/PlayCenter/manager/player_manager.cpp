@@ -1,6 +1,7 @@
 #include "app/PlayCenter/manager/player_manager.h"
 
 #include <QDBusConnection>
+#include <QWindow>
 
 #include "app/ComponentCenter/network/json_client.h"
 #include "app/ComponentCenter/network/op_error.h"
@@ -28,7 +29,7 @@ namespace {
 
 constexpr int kRecordIntervalMs = 60'000;
 // By then the engine's threads have ended, and a viewer who only glanced elsewhere is back.
-constexpr int kReturnMemoryDelayMs = 2'000;
+constexpr int kTidyDelayMs = 2'000;
 
 QString savedText(const char* key) {
   return MVHD_asString(THDataManager::sharedManager()->exportWithObjectForKey(key));
@@ -38,15 +39,24 @@ bool namesShow(const QVariantMap& request) {
   return MVHD_stringValueForKey(request, kType) == kShowid;
 }
 
+// A show goes on with the episode that was watched last: the place there belongs to no other.
+QVariantMap withRecordedEpisode(QVariantMap request) {
+  if (!namesShow(request)) return request;
+  const auto record = PlayRecordManage::sharedInstance()->playlogItemWithShowid(
+      MVHD_stringValueForKey(request, kVid));
+  if (!record || record->videoid.isEmpty()) return request;
+  request[kVid] = record->videoid;
+  request.remove(kType);
+  return request;
+}
+
 // The request with the saved quality, and with the position and language of the history.
 QVariantMap playParamOf(QVariantMap request) {
   const QString quality = savedText(settings_keys::kPlayerQuality);
   request["quality"] = quality.isNull() ? "mp4" : quality;
 
-  const QString id = MVHD_stringValueForKey(request, kVid);
-  const PlayRecordManage* history = PlayRecordManage::sharedInstance();
   const auto record =
-      namesShow(request) ? history->playlogItemWithShowid(id) : history->playlogItemWithVid(id);
+      PlayRecordManage::sharedInstance()->playlogItemWithVid(MVHD_stringValueForKey(request, kVid));
   if (!record) return request;
   MVHD_setDoubleValue(request, double(record->resumePoint()) * kMillisecondsPerSecond, "point");
   if (MVHD_stringValueForKey(request, "lang").isEmpty() && !record->langName.isEmpty())
@@ -103,7 +113,7 @@ PlayerManager::PlayerManager(EngineMaker makeEngine)
 }
 
 PlayerManager::~PlayerManager() {
-  mPlay.hashing.request_stop();
+  mHashing.request_stop();
   mRootLayerVC->delegate = nullptr;
   mControllerVC->playControllerDelegate = nullptr;
   mRootLayerVC->unSetupPlayView();
@@ -117,8 +127,8 @@ void PlayerManager::initData() {
   mMediaErrorVC->delegate = this;
   castPlayer()->wirelessDelegate = this;
   setUpOneShot(mPlayOnlineRecordTimer, kRecordIntervalMs, [this] { addPlayonlineRecord(); });
-  setUpOneShot(mReturnMemoryTimer, kReturnMemoryDelayMs, ReturnFreeMemory);
-  connect(qApp, &QGuiApplication::applicationStateChanged, this, &PlayerManager::planMemoryReturn);
+  setUpOneShot(mTidyTimer, kTidyDelayMs, [this] { tidyUp(); });
+  connect(qApp, &QGuiApplication::focusWindowChanged, &mTidyTimer, qOverload<>(&QTimer::start));
 }
 
 void PlayerManager::addListener() {
@@ -144,7 +154,7 @@ void PlayerManager::setupPlayer() {
   mPlayer = mMakeEngine ? mMakeEngine(item) : std::make_unique<MXEnginePlayer>(item);
   mPlayer->setPlayerDelegate(this);
   mRootLayerVC->setupPlayView(mPlayer->view());
-  planMemoryReturn();
+  mHashing.request_stop();
 }
 
 void PlayerManager::unsetupPlayer() {
@@ -167,18 +177,20 @@ void PlayerManager::stopPlayer() {
     if (mPlayerModel.isWireless) castPlayer()->stop();
     addPlayonlineRecord();
     mPlayOnlineRecordTimer.stop();
-    planMemoryReturn();
-    mPlay.hashing.request_stop();
+    mTidyTimer.start();
+    if (mPlayerModel.isLocalPlayType()) mPlayedFile = mLocal.localPlayFilePath;
     mPlay = {};
     qInfo("PlayerManager：%s", __func__);
   }
   mRootLayerVC->resetController();
 }
 
-// Returning it would make a film stutter, or the page that a viewer scrolls.
-void PlayerManager::planMemoryReturn() {
-  const bool isUsed = mPlayer || QGuiApplication::applicationState() == Qt::ApplicationActive;
-  isUsed ? mReturnMemoryTimer.stop() : mReturnMemoryTimer.start();
+void PlayerManager::tidyUp() {
+  if (mPlayer) return;
+  hashPlayedFile();
+  // Returning memory would make the page stutter that a viewer scrolls. The application's state
+  // says "active" even after its last window has closed.
+  if (!QGuiApplication::focusWindow()) ReturnFreeMemory();
 }
 
 QString PlayerManager::playbackStates() const {
@@ -204,7 +216,8 @@ void PlayerManager::openByDataSource(const QVariantMap& request) {
     openNetFile(request);
 }
 
-void PlayerManager::openNetFile(const QVariantMap& request) {
+void PlayerManager::openNetFile(const QVariantMap& wanted) {
+  const QVariantMap request = withRecordedEpisode(wanted);
   if (keepsPlaying(request)) return;
   stopPlayer();
   const QVariantMap param = playParamOf(request);
@@ -226,7 +239,9 @@ void PlayerManager::openNetFile(const QVariantMap& request) {
 bool PlayerManager::keepsPlaying(const QVariantMap& request) {
   const QString vid = MVHD_stringValueForKey(request, kVid);
   const QString source = MVHD_stringValueForKey(request, kVvSource);
-  if (!mPlayer || mPlayer->state() == kStateInitial || vid.isEmpty() || vid != mPlayer->vid())
+  if (!mPlayer || mPlayer->state() == kStateInitial || vid.isEmpty()) return false;
+  // The engine names the episode or the language that it plays.
+  if (vid != mPlayer->vid() && vid != MVHD_stringValueForKey(mPlayerModel.playParam, kVid))
     return false;
   if (source == play_sources::kReplay || source == play_sources::kUserLogin) return false;
 

@@ -36,7 +36,7 @@ class PlayerManager : public QObject,
 
   // The keys of a request are in commands.h and play_request.h. A request for the video that is
   // playing only brings the window to the front.
-  void openNetFile(const QVariantMap& request);
+  void openNetFile(const QVariantMap& wanted);
   // A local file or a download, from its beginning.
   void openLocal(const QVariantMap& request);
   // Either of them, by the request's "dataSourceType".
@@ -159,7 +159,6 @@ class PlayerManager : public QObject,
     int64_t lastUpdateTime = 0;
     QString oldLanguage;  // the code and the quality before a switch
     QString oldquality;
-    std::stop_source hashing;
   };
 
   // Of the file that is playing. Online, only the subtitles' members count.
@@ -175,7 +174,7 @@ class PlayerManager : public QObject,
   void addListener();
   void setupPlayer();
   void unsetupPlayer();
-  void planMemoryReturn();
+  void tidyUp();
   bool keepsPlaying(const QVariantMap& request);
   void beginPlay(PlayType type, const QVariantMap& request, const QVariantMap& playParam);
   void resetWndSize(bool toFront) { mPlayerWC->resetWndSize(toFront); }
@@ -194,6 +193,7 @@ class PlayerManager : public QObject,
   QVariantMap creatLocalVideoParam(const QString& path);
   void restoreSubtitleOffset();
   void noteOfferedSubtitles();
+  void hashPlayedFile();
   QString localPlayFileTitle() const;
 
   // player_manager_casting.cpp
@@ -261,8 +261,10 @@ class PlayerManager : public QObject,
   std::unique_ptr<MXEnginePlayer> mPlayer;
   Play mPlay;
   LocalPlay mLocal;
+  QString mPlayedFile;  // until its checksum is being made
+  std::stop_source mHashing;
   bool mCastHasEnded = false;
   QString mLUCSessionID;
   QTimer mPlayOnlineRecordTimer;
-  QTimer mReturnMemoryTimer;
+  QTimer mTidyTimer;
 };

@@ -8,6 +8,7 @@
 #include "app/PlayCenter/error_page/error_page.h"
 #include "app/PlayCenter/manager/local_file_helper.h"
 #include "app/PlayCenter/manager/player_manager.h"
+#include "app/PlayCenter/play_record/play_log_items.h"
 #include "app/PlayCenter/play_record/play_record_manage.h"
 #include "player/playerengine/engine/engine_player.h"
 #include "sdk/support/reachability.h"
@@ -63,7 +64,7 @@ QString PlayerManager::offerLocalFile() const {
 double PlayerManager::getCurrentProjPlayTime() const {
   if (!mPlayerModel.isOnlinePlayType()) return 0;
   const auto record =
-      PlayRecordManage::sharedInstance()->playlogItemWithVid(mPlayerModel.encodevid());
+      PlayRecordManage::sharedInstance()->playlogItemWithVid(historyIdOf(mPlayerModel));
   return record ? double(record->resumePoint()) : 0;
 }
 

@@ -86,6 +86,9 @@ void PlayerManager::playDidStop(const QString& from, const QVariantMap& userInfo
                               !mPlayerModel.upsMediaInfo.trialTime.isNull());
   if (error.message.isEmpty() && !mPlayer->isLocalPlay() && blamesFile(error.playerCode))
     error.message = getDetailErrorMsg(0, kFilmNotServed);
+  // What is no UTF-8 in a name has become this sign, which finds no file.
+  if (mPlayer->isLocalPlay() && mLocal.localPlayFilePath.contains(QChar::ReplacementCharacter))
+    error.message = "无法读取文件名，请重命名后再播放";
   if (error.playerCode == kEndCompleted) return cbPlayNext(true);
   if (error.playerCode != kEndStopped) playDidFail(error);
   stopPlayer();

@@ -1,6 +1,7 @@
 // Files on disk, and their subtitles.
 
 #include <QFileInfo>
+#include <QStorageInfo>
 #include <QUrl>
 
 #include <pthread.h>
@@ -56,13 +57,21 @@ QString decodedPath(const QString& path) {
   return path.startsWith(kFileScheme) ? QUrl::fromPercentEncoding(path.toUtf8()) : path;
 }
 
+// Many kinds of servers' folders begin with "fuse.".
+bool liesOnNetwork(const QString& path) {
+  const QStorageInfo storage(path);
+  const QByteArray type = storage.fileSystemType();
+  return type.startsWith("fuse.") || type.startsWith("nfs") || type.startsWith("smb") ||
+         QList<QByteArray>{"cifs", "9p", "afs", "ceph", "fuse"}.contains(type);
+}
+
 // Nobody waits for it: at the lowest priority it may not run for a long time.
 void hashInBackground(const QString& path, const std::stop_token& stop,
                       void (*log)(const QString&)) {
-  if (!QFileInfo(path).isFile()) return;
   std::thread([=] {
     const sched_param none{};
     pthread_setschedparam(pthread_self(), SCHED_IDLE, &none);
+    if (!QFileInfo(path).isFile() || liesOnNetwork(path)) return;
     const QString digest = MD5Util::getFileMD5WithPath(path, stop);
     if (!stop.stop_requested()) log("=>PlayerManager localfile md5:" + digest);
   }).detach();
@@ -97,7 +106,13 @@ void PlayerManager::openLocal(const QVariantMap& request) {
       "=>PlayerManager playitem:" +
       QStringList{UrlEncode::encodeString(toString(item)), versions(), toString(extra)}.join(','));
   recastIfCasting();
-  hashInBackground(path, mPlay.hashing.get_token(), logPlay);
+}
+
+// While a film plays, the disk and the processor are its own.
+void PlayerManager::hashPlayedFile() {
+  if (mPlayedFile.isEmpty()) return;
+  mHashing = {};
+  hashInBackground(std::exchange(mPlayedFile, {}), mHashing.get_token(), logPlay);
 }
 
 void PlayerManager::loadDownloadList(const QVariantMap& request) {
@@ -124,7 +139,7 @@ QVariantMap PlayerManager::creatLocalVideoParam(const QString& path) {
 }
 
 void PlayerManager::restoreSubtitleOffset() {
-  if (localPlayFileTitle().isEmpty()) return;
+  if (!NUVLocalFilePlayHelper::remembersFilm(mLocal.localPlayFilePath)) return;
   const auto offset =
       double(NUVLocalFilePlayHelper::subtitleOffsetForFilePath(localPlayFileTitle()));
   mLocal.subtitleDelayTime = float(offset / kMillisecondsPerSecond);
@@ -163,8 +178,8 @@ void PlayerManager::cbSubtitleSwitchDidChanged(bool on) {
 void PlayerManager::rlDidSelectedSubtitlePath(const QString& path) {
   mLocal.localPlaySubtitlePath = decodedPath(path);
   if (!localPlayFileTitle().isEmpty())
-    NUVLocalFilePlayHelper::saveOrUpdateWithTitle(localPlayFileTitle(),
-                                                  mLocal.localPlaySubtitlePath);
+    NUVLocalFilePlayHelper::saveOrUpdateWithTitle(
+        localPlayFileTitle(), mLocal.localPlaySubtitlePath, mLocal.localPlayFilePath);
   cbSubtitleSwitchDidChanged(true);
   if (mPlayer) mPlayer->setSubtitleUrl(mLocal.localPlaySubtitlePath);
 }
@@ -172,7 +187,7 @@ void PlayerManager::rlDidSelectedSubtitlePath(const QString& path) {
 void PlayerManager::cbSubtitleDelayTimeChanged(float seconds) {
   mLocal.subtitleDelayTime = seconds;
   const float offset = std::round(seconds * kMillisecondsPerSecond);
-  if (!localPlayFileTitle().isEmpty())
+  if (NUVLocalFilePlayHelper::remembersFilm(mLocal.localPlayFilePath))
     NUVLocalFilePlayHelper::updateSubtitleOffset(offset, localPlayFileTitle());
   if (mPlayer) mPlayer->setSubtitleOffset(offset);
 }

@@ -309,6 +309,42 @@ TEST_F(Watching, AReplayKeepsTheLanguageThatTheViewerHasChosen) {
   EXPECT_EQ(manager.player()->langcode(), "en");
 }
 
+TEST_F(Watching, AShowGoesOnWithTheEpisodeThatWasWatchedLast) {
+  const QVariantMap show{{"vid", kShortShow}, {"type", "showid"}};
+  ASSERT_TRUE(open(episode(kShortShow, 2)));
+  seekTo(18);
+  manager.playerWC()->window()->close();
+  manager.openNetFile(show);
+  ASSERT_TRUE(plays(episode(kShortShow, 2)));
+  EXPECT_GE(bar->currentTime(), 17);
+
+  const QPointer engine = manager.player();
+  manager.openNetFile(show);
+  EXPECT_EQ(manager.player(), engine) << "it plays already";
+}
+
+TEST_F(Watching, AFilmGoesOnInTheLanguageThatWasWatchedLast) {
+  ASSERT_TRUE(open(kFilm));
+  bar->playerLangViewControllerDidSelected(1, "英语");
+  const auto playsInEnglish = [&] {
+    return eventually([&] {
+      const MXEnginePlayer* engine = manager.player();
+      return engine && engine->state() == kStateVideoPlaying && engine->langcode() == "en";
+    });
+  };
+  ASSERT_TRUE(playsInEnglish());
+  seekTo(18);
+  manager.playerWC()->window()->close();
+  PlayRecordManage::sharedInstance()->loadRecordHistoryFromLocal();
+  manager.openNetFile({{"vid", kFilm}});
+  ASSERT_TRUE(playsInEnglish());
+  ASSERT_TRUE(eventually([&] { return bar->currentTime() >= 1; }));
+  EXPECT_GE(bar->currentTime(), 17);
+  EXPECT_EQ(std::ranges::count_if(PlayRecordManage::sharedInstance()->playRecordItems(),
+                                  [](auto& item) { return item.videoid.startsWith(kFilm); }),
+            1);
+}
+
 TEST_F(Watching, OfFiftyQuickRequestsTheLastPlaysAndLeadsOverTheTabsEnd) {
   for (int number = 11; number <= 60; ++number) {
     manager.openNetFile({{"vid", episode(kLongShow, number)}});
@@ -467,6 +503,28 @@ TEST_F(Watching, OnlyAnOnlineFilmThatBringsSubtitlesOffersTheirSwitch) {
   EXPECT_FALSE(manager.cbShowSubtitlesButton());
 }
 
+TEST_F(Watching, AFileShowsTheSubtitlesBesideItAndNotThoseOfAnotherFileOfItsName) {
+  const support::TempFolder folders[2];
+  for (const int i : {0, 1}) {
+    std::filesystem::copy(support::mediaFile({.seconds = 30 - i}), folders[i] / "a [1].mp4");
+  }
+  for (const char* name : {"a [1].2.srt", "a [1].de.srt", "a [1].srt"})
+    ASSERT_TRUE(WriteWholeFile(folders[0] / name, "1\n00:00:00,000 --> 00:00:09,000\nText\n"));
+  ASSERT_TRUE(WriteWholeFile(folders[0] / "a [1].2.mp4", ""));
+  ASSERT_TRUE(WriteWholeFile(folders[0] / "chosen.ass", "[Script Info]\n"));
+  const auto open = [&](int i) {
+    manager.openLocal({{"filepath", (folders[i] / "a [1].mp4").c_str()}});
+    return manager.cbSubtitleName();
+  };
+  EXPECT_EQ(open(0), "a [1].srt");
+  manager.rlDidSelectedSubtitlePath((folders[0] / "chosen.ass").c_str());
+  manager.cbSubtitleDelayTimeChanged(2);
+  EXPECT_EQ(open(1), "");
+  EXPECT_EQ(manager.cbSubtitleDelayTime(), 0);
+  EXPECT_EQ(open(0), "chosen.ass");
+  EXPECT_EQ(manager.cbSubtitleDelayTime(), 2);
+}
+
 TEST_F(Watching, DroppedFilmsKeepTheirOwnSubtitlesAndDelay) {
   kit::Notifications::observe(commands::kPlayLocalVideo, &manager,
                               [&](const QVariant& request) { manager.openLocal(request.toMap()); });
@@ -486,7 +544,8 @@ TEST_F(Watching, DroppedFilmsKeepTheirOwnSubtitlesAndDelay) {
   EXPECT_EQ(manager.playerWC()->window()->windowTitle(), "100% a%41[本地]");
   EXPECT_EQ(manager.cbSubtitleName(), "b 100%.ass");
   EXPECT_EQ(manager.cbSubtitleDelayTime(), 1.5f);
-  const QString copy = NUVLocalFilePlayHelper::subtitlesPathForFilePath(names[0]);
+  const QString copy =
+      NUVLocalFilePlayHelper::subtitlesPathForFilePath((folders[0] / names[0]).c_str());
   EXPECT_THAT(ReadWholeFile(copy.toStdString()).value_or(""), testing::EndsWith(names[0]));
 }
 

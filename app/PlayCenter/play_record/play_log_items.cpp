@@ -2,9 +2,15 @@
 
 #include <QDateTime>
 
+#include "app/NUVNotification/commands.h"
 #include "app/PlayCenter/models/player_model.h"
 #include "app/PlayCenter/video_tools/quality_tool.h"
 #include "sdk/values/safe_value.h"
+
+QString historyIdOf(const PlayerModel& model) {
+  const QString asked = MVHD_stringValueForKey(model.playParam, command_keys::kVid);
+  return model.upsMediaInfo.langDicByVid.contains(asked) ? asked : model.upsMediaInfo.encodeid;
+}
 
 NUVPlayLogItemModel initWithPlayModel(const PlayerModel& model, int64_t playTime) {
   const UpsMediaInfoModel& media = model.upsMediaInfo;
@@ -12,7 +18,7 @@ NUVPlayLogItemModel initWithPlayModel(const PlayerModel& model, int64_t playTime
   item.currentTime = QString::number(playTime * kMillisecondsPerSecond);
   item.showid = model.videoShowid();
   item.img = media.img;
-  item.videoid = media.encodeid;
+  item.videoid = historyIdOf(model);
   item.albumid = model.videoAlbumid();
   item.langName = VideoLangTool::sharedInstance()->langCodeForLang(model.currentLang());
   item.quality = model.currentQuality;

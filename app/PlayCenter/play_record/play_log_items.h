@@ -4,6 +4,10 @@
 
 class PlayerModel;
 
+// The id under which the history keeps the video now playing. Each language is a video of its own,
+// and the id that was asked for leads to all of them.
+QString historyIdOf(const PlayerModel& model);
+
 // The history entry of the video now playing, at this second.
 NUVPlayLogItemModel initWithPlayModel(const PlayerModel& model, int64_t playTime);
 

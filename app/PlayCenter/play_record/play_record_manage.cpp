@@ -65,20 +65,29 @@ void PlayRecordManage::loadRecordHistory(bool isRetry) {
         if (isCurrent()) takeServiceList(answer);
       },
       [=, this](const ServiceError&) {
-        QTimer::singleShot(kRetryDelay, [=, this] {
-          if (isCurrent()) loadRecordHistory(true);
-        });
+        if (isCurrent()) retryLater();
       });
+}
+
+void PlayRecordManage::retryLater() {
+  QTimer::singleShot(kRetryDelay, this, [this, load = mLoad] {
+    if (load == mLoad) loadRecordHistory(true);
+  });
 }
 
 void PlayRecordManage::takeServiceList(const QVariantMap& answer) {
   QString error;
   const auto data = NUVPlayLogDataModel::initWithDictionary(answer, &error);
-  mPlayRecordItems = data ? data->results : QList<Item>();
+  // The list stays: the places in it are all that keeps a film from starting anew.
   if (!data) {
     qWarning().noquote() << "playlog load error:" + error;
     return loadRecordHistory(true);
   }
+  if (data->error != 0) {
+    qWarning("playlog load error:%lld", qlonglong(data->error));
+    return retryLater();
+  }
+  mPlayRecordItems = data->results;
   updatePlayLogArray();
   mLoadPlayLogSuccess = true;
   mIsLocalRecord = false;
@@ -119,13 +128,8 @@ void PlayRecordManage::addPlayRecordWithPlayerModel(const Item& item) {
 }
 
 void PlayRecordManage::addPlayRecordWithItem(const Item& item) {
-  qsizetype replaced = indexById(mPlayRecordItems, &Item::videoid, item.videoid);
-  if (replaced < 0 && item.tp == 1 && !item.showid.isEmpty()) {
-    replaced = firstIndex(mPlayRecordItems, [&](const Item& other) {
-      return other.showid == item.showid && other.tp == 1;
-    });
-  }
-  if (replaced >= 0) mPlayRecordItems.removeAt(replaced);
+  if (const qsizetype replaced = item.entryIn(mPlayRecordItems); replaced >= 0)
+    mPlayRecordItems.removeAt(replaced);
   mPlayRecordItems.prepend(item);
   if (mPlayRecordItems.size() > kMostItems)
     mPlayRecordItems.resize(mPlayRecordItems.size() - kItemsCut);

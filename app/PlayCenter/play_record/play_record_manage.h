@@ -37,6 +37,7 @@ class PlayRecordManage : public QObject {
 
  private:
   void loadRecordHistory(bool isRetry);
+  void retryLater();
   void takeServiceList(const QVariantMap& answer);
   void addPlayRecordWithItem(const Item& item);
   void updatePlayLogArray();

@@ -20,10 +20,11 @@ class History : public testing::Test {
  protected:
   History() { NUVRealmFetcher::sharedInstance()->setup(); }
 
-  void watch(const QString& vid, int seconds, const QString& show = {}) {
+  void watch(const QString& vid, int seconds, const QString& show = {}, int type = 1) {
     PlayerModel model;
     const QString showNode =
-        show.isNull() ? "" : QString(R"("show":{"encodeid":"%1","video_type":1},)").arg(show);
+        show.isNull() ? ""
+                      : QString(R"("show":{"encodeid":"%1","video_type":%2},)").arg(show).arg(type);
     model.parseOnlineVideo(
         QString(R"({%1"video":{"encodeid":"%2","title":"T","seconds":600.4}})").arg(showNode, vid));
     history->addPlayRecordWithPlayerModel(initWithPlayModel(model, seconds));
@@ -47,6 +48,14 @@ TEST_F(History, HasOneEntryForEachVideoOrShow) {
   watch("e2", 5, "show");
   watch("a", 9);
   EXPECT_EQ(listed(), "a e2 b");
+}
+
+TEST_F(History, ADeletedClipLeavesTheOthersOfItsShowAfterARestartToo) {
+  for (const char* clip : {"clip1", "clip2"}) watch(clip, 5, "show", 2);
+  history->delPlayRecord(0);
+  history->loadRecordHistoryFromLocal();
+  EXPECT_TRUE(history->playlogItemWithVid("clip1"));
+  EXPECT_FALSE(history->playlogItemWithVid("clip2"));
 }
 
 TEST_F(History, ARowKeepsItsEntryWhileTheListMovesOn) {
@@ -83,10 +92,21 @@ TEST_F(History, AListThatComesAfterSigningOutIsDropped) {
   history->loadRecordHistory();
   ASSERT_TRUE(QTest::qWaitFor([&] { return listed() == "user"; }, 30'000));
 
+  for (const char* bad : {R"({"error":-1,"results":[]})", R"({"results":"none"})"}) {
+    service.script(kList, {.body = bad});
+    const size_t asked = service.requests(kList).size();
+    history->loadRecordHistory();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return service.requests(kList).size() > asked; }, 30'000));
+    QTest::qWait(300);
+    EXPECT_EQ(listed(), "user") << "a refusal is no empty history";
+  }
+
+  service.script(kList, {.body = R"({"results":[{"videoid":"late"}]})"});
+  const size_t asked = service.requests(kList).size();
   history->loadRecordHistory();
   user->is_login = false;
   history->loadRecordHistoryFromLocal();
-  ASSERT_TRUE(QTest::qWaitFor([&] { return service.requests(kList).size() == 2; }, 30'000));
+  ASSERT_TRUE(QTest::qWaitFor([&] { return service.requests(kList).size() > asked; }, 30'000));
   QTest::qWait(500);
   EXPECT_EQ(listed(), "guest");
 }

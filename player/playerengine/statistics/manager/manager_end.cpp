@@ -116,7 +116,8 @@ void Manager::playerOccurError(Controller controller, const QVariantMap& errorIn
   p_appendReuseDimension(controller, dimensions);
   if (isNetworkFailure(first)) {
     appendDownloadDetails(controller, error);
-    MXPlaylinkAnalysis::sharedInstance()->startPlaylinkAnalysis(0, error.errorCode(), {});
+    if (!model.playsFromDisk())
+      MXPlaylinkAnalysis::sharedInstance()->startPlaylinkAnalysis(0, error.errorCode(), {});
   }
   Dispatch::playErrInfoStatisticsWithModel(model, error);
 }

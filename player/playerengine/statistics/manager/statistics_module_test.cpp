@@ -9,6 +9,7 @@
 #include "player/playerengine/base/controller.h"
 #include "player/playerengine/base/engine_codes.h"
 #include "player/playerengine/base/play_state.h"
+#include "player/playerengine/statistics/playlink/playlink_manager.h"
 #include "sdk/http/http_client.h"
 #include "tests/statistics_rig/statistics_rig.h"
 #include "tests/support/temp_folder.h"
@@ -94,6 +95,22 @@ TEST(StatisticsModule, EachEndLeavesItsPoints) {
     EXPECT_EQ(story(), row.points) << row.code;
     EXPECT_EQ(last("onePlay:begin").number("beginStage"), row.started ? 2 : -1);
     EXPECT_EQ(last("onePlay:begin").text("videoFormat"), row.started ? "超清" : "高清");
+  }
+}
+
+TEST(StatisticsModule, ADamagedLocalFileIsNoFailureOfTheNetwork) {
+  const MadeUpPings pings;
+  for (const bool isLocal : {false, true}) {
+    Stage stage;
+    resetDiagnosis();
+    stage.isLocalPlay = isLocal;
+    MXPlaylinkManager::sharedInstance()->playlinkUpdateUPSInfo({.vid = "film"});
+    stage.start();
+    stage.end(1006, {{"ErrorInfo", QVariantList{1006, 12010, 5}}});
+    EXPECT_EQ(last("playing:12010").text("playWay"), isLocal ? "local" : "net");
+    EXPECT_EQ(std::ranges::any_of(MXPlaylinkManager::sharedInstance()->errorArray,
+                                  [](auto& entry) { return entry.errorDate.isValid(); }),
+              !isLocal);
   }
 }
 

@@ -54,7 +54,8 @@ struct NPVIzudirEngineStatisticsModel : StatisticsKeys {
   bool isSpaceNavigation = false;
   QString videoFormat;
   QString playType;  // "begin" or "end"
-  QString playWay;
+  bool playsFromDisk() const { return playWay == "local"; }
+  QString playWay;  // "net", "local", or "downloading" for a file that still grows
   QString netStatus;
   QString videoCode = "0";
   QString decodingType = "2";

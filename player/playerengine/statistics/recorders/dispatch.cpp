@@ -81,7 +81,7 @@ void NPVIzudirEngineStatisticsDispatch::playErrInfoStatisticsWithModel(
                                                  .totalSize = error.totalSize}};
   QBVideoPlayerMonitor::commitPlayErrInfoStatisticsWithQBVideoPlayErrInfo(
       &info, error.videoStartPlay, &statistics);
-  if (error.isSuccess) return;
+  if (error.isSuccess || model.playsFromDisk()) return;
   MXPlaylinkManager::sharedInstance()->playlinkErrorReceived(nullptr, &info, &statistics);
 }
 
