@@ -27,9 +27,9 @@ class CModuleHALAudioConsumer : public CHALConsumer {
   std::optional<int64_t> PresentedTime(int64_t next) override;
   int32_t ProcessCurrentBuffer() override;
   int32_t OutputBuffer();
-  // Plays the sound that the processing components still hold, while it can follow the rest.
-  // Leaves the processor empty.
+  // What the processing components still hold; they are empty afterwards.
   CGBuffer TakeHeldSound();
+  // Plays that, while it can follow the rest.
   void DrainProcessor(IOutputHAL& hal);
 
   void NotifyPlaylistMarks();
