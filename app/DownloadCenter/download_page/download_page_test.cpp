@@ -311,7 +311,7 @@ TEST_F(Downloads, AHistoryThatWasCutShortKeepsWhatCanBeRead) {
   }
   NUVFileHelper::archiveObjectToApplicationSupport(tasks, "taskjson");
   const QString path = NUVFileHelper::applicationSupportFileAppendingFilename("taskjson");
-  NUVFileHelper::finishWrites();
+  NUVFileHelper::finishReplacing(path);
   const std::string whole = ReadWholeFile(path.toStdString()).value();
   const std::string cut = whole.substr(0, whole.rfind("/three") + 3);
   ASSERT_TRUE(WriteWholeFile(path.toStdString(), cut));
