@@ -15,6 +15,7 @@
 #include "app/PlayCenter/play_window/root_view.h"
 #include "app/PlayCenter/popovers/report_view.h"
 #include "app/PlayCenter/views/small_views.h"
+#include "app/kit/desktop.h"
 #include "app/kit/event_monitor.h"
 #include "sdk/values/safe_value.h"
 #include "sdk/values/time_texts.h"
@@ -66,7 +67,7 @@ void RootLayerViewController::setUpInput() {
       [this](QWindow* target, QEvent* event) {
         if (target == window()->windowHandle()) return monitor(*event);
         // A popover takes the keyboard, also one that opened under a passing pointer.
-        return isPopoverOf(target, this) && !event->isPointerEvent() && monitor(*event);
+        return kit::isPopoverOf(target, this) && !event->isPointerEvent() && monitor(*event);
       });
 }
 
