@@ -107,6 +107,8 @@ void RootLayerViewController::showControlViews() {
     mTitleVC->enableButtons();
   }
   mControllerBarVC->show();
+  mTitleShade->show();
+  mControlShade->show();
   tellCoveredHeight();
   refreshAutoHideTimer();
 }
@@ -127,6 +129,8 @@ void RootLayerViewController::hideControlViews() {
   if (mWirelessMode || mTitleVC->holdsPointer() || mControllerBarVC->holdsPointer()) return;
   mTitleVC->hide();
   mControllerBarVC->hideControllerBar();
+  mTitleShade->hide();
+  mControlShade->hide();
   tellCoveredHeight();
 }
 
