@@ -190,6 +190,7 @@ void RootLayerViewController::showSwitchLangView() { mPlayStartVC->show(); }
 void RootLayerViewController::showErrorPage(const OPError& error, const QString& vid) {
   mPlayErrorVC->show();
   mPlayErrorVC->showErrorView(error, vid);
+  mControllerBarVC->showIdle(mPlayErrorVC->canPlayAgain());
   mPlayStartVC->hide();
   endLoading();
 }
@@ -216,6 +217,10 @@ void RootLayerViewController::showPlayeMediaList() {
 
 void RootLayerViewController::selectSubtitlesFilePath(const QString& fileUrl) {
   if (delegate) delegate->rlDidSelectedSubtitlePath(fileUrl);
+}
+
+void RootLayerViewController::playAgain() {
+  if (mPlayErrorVC->canPlayAgain()) mPlayErrorVC->rePlay();
 }
 
 void RootLayerViewController::playerWindowDidDragFileWithPath(PlayerWindow*, const QString& path) {

@@ -103,6 +103,7 @@ class RootLayerViewController : public QWidget,
   void showBarrage(bool on) override { showBarrageView(on); }
   void showBarrageSendView() override { barrageSendView(); }
   void selectSubtitlesFilePath(const QString& fileUrl) override;
+  void playAgain() override;
   void playerWindowDidDragFileWithPath(PlayerWindow* window, const QString& path) override;
   void playerWindowDidDragVideoWithPath(PlayerWindow* window, const QString& path) override;
 

@@ -206,8 +206,12 @@ bool RootLayerViewController::keyDown(const QKeyEvent& event) {
     case Qt::Key_Up:
       changeVolumeByKey(event.key() == Qt::Key_Down ? -kVolumeStep : kVolumeStep);
       return true;
+    case Qt::Key_Return:
+    case Qt::Key_Enter:
+      if (mPlayErrorVC->isHidden()) return false;
+      [[fallthrough]];
     case Qt::Key_Space:
-      if (!event.isAutoRepeat()) togglePlay();
+      if (!event.isAutoRepeat()) mPlayErrorVC->isHidden() ? togglePlay() : playAgain();
       return true;
     default:
       return false;
