@@ -1,6 +1,7 @@
 #include "app/kit/window_edge.h"
 
 #include <QEvent>
+#include <QPaintEvent>
 #include <QPainter>
 
 #include <cmath>
@@ -57,6 +58,9 @@ void WindowEdge::follow() {
   setMask(shape - roundedRegion(box.adjusted(1, 1, -1, -1), std::max(radius - 1, 0)));
 }
 
-void WindowEdge::paintEvent(QPaintEvent*) { QPainter(this).fillRect(rect(), kLineColor); }
+void WindowEdge::paintEvent(QPaintEvent* event) {
+  QPainter painter(this);
+  for (const QRect& part : event->region()) painter.fillRect(part, kLineColor);
+}
 
 }  // namespace kit
