@@ -1,7 +1,6 @@
 #include "app/kit/window_edge.h"
 
 #include <QEvent>
-#include <QPaintEvent>
 #include <QPainter>
 
 #include <cmath>
@@ -13,6 +12,23 @@ namespace {
 
 constexpr int kCornerRadius = 10;
 constexpr QColor kLineColor(255, 255, 255, 31);
+
+class Side : public QWidget {
+ public:
+  explicit Side(QWidget* window) : QWidget(window) {
+    setAttribute(Qt::WA_TransparentForMouseEvents);
+  }
+
+ protected:
+  // With every picture of a film. Qt would wake its threads for more lines at once, which costs a
+  // film a quarter more of the processor.
+  void paintEvent(QPaintEvent*) override {
+    constexpr int kMostLines = 32;
+    QPainter painter(this);
+    for (int y = 0; y < height(); y += kMostLines)
+      painter.fillRect(0, y, width(), std::min(kMostLines, height() - y), kLineColor);
+  }
+};
 
 }  // namespace
 
@@ -28,8 +44,8 @@ QRegion roundedRegion(const QRect& box, int radius) {
   return region;
 }
 
-WindowEdge::WindowEdge(QWidget* window) : QWidget(window) {
-  setAttribute(Qt::WA_TransparentForMouseEvents);
+WindowEdge::WindowEdge(QWidget* window) : QObject(window), mWindow(window) {
+  for (QWidget*& side : mSides) side = new Side(window);
   window->installEventFilter(this);
 }
 
@@ -43,24 +59,27 @@ bool WindowEdge::eventFilter(QObject*, QEvent* event) {
 }
 
 void WindowEdge::follow() {
-  QWidget* const framed = window();
-  const bool fillsScreen = framed->isMaximized() || framed->isFullScreen();
-  setHidden(fillsScreen);
-  if (fillsScreen || !mIsRound) framed->clearMask();
+  const bool fillsScreen = mWindow->isMaximized() || mWindow->isFullScreen();
+  for (QWidget* side : mSides) side->setHidden(fillsScreen);
+  if (fillsScreen || !mIsRound) mWindow->clearMask();
   if (fillsScreen) return;
 
-  const QRect box = framed->rect();
+  const QRect box = mWindow->rect();
   const int radius = mIsRound ? kCornerRadius : 0;
   const QRegion shape = roundedRegion(box, radius);
-  if (mIsRound) framed->setMask(shape);
-  setGeometry(box);
-  // Only the line: a film beneath the whole widget would paint it with every picture.
-  setMask(shape - roundedRegion(box.adjusted(1, 1, -1, -1), std::max(radius - 1, 0)));
-}
-
-void WindowEdge::paintEvent(QPaintEvent* event) {
-  QPainter painter(this);
-  for (const QRect& part : event->region()) painter.fillRect(part, kLineColor);
+  if (mIsRound) mWindow->setMask(shape);
+  const QRegion line = shape - roundedRegion(box.adjusted(1, 1, -1, -1), std::max(radius - 1, 0));
+  // The upper and the lower side have the corners.
+  const int thickness = std::max(radius, 1);
+  const int length = box.height() - 2 * thickness;
+  const QRect places[] = {{0, 0, box.width(), thickness},
+                          {0, box.height() - thickness, box.width(), thickness},
+                          {0, thickness, 1, length},
+                          {box.width() - 1, thickness, 1, length}};
+  for (size_t i = 0; i < mSides.size(); ++i) {
+    mSides[i]->setGeometry(places[i]);
+    mSides[i]->setMask((line & places[i]).translated(-places[i].topLeft()));
+  }
 }
 
 }  // namespace kit
