@@ -3,6 +3,7 @@
 #include <xcb/xcb.h>
 
 #include <QGuiApplication>
+#include <QWidget>
 #include <QWindow>
 
 #include <cstdlib>
@@ -44,6 +45,11 @@ bool windowsCanBeTranslucent() {
   const auto reply = owned(xcb_get_selection_owner_reply(
       server, xcb_get_selection_owner(server, selection->atom), nullptr));
   return reply && reply->owner != XCB_NONE;
+}
+
+bool isPopoverOf(const QWindow* window, const QWidget* view) {
+  return window && window->type() == Qt::Tool &&
+         window->transientParent() == view->window()->windowHandle();
 }
 
 void growInBlack(const QWindow& window) {

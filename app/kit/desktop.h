@@ -1,5 +1,6 @@
 #pragma once
 
+class QWidget;
 class QWindow;
 
 namespace kit {
@@ -7,6 +8,9 @@ namespace kit {
 // False on an X11 desktop without a compositor, where the clear parts of a window are black. Give
 // such a window a mask there. For the main thread.
 bool windowsCanBeTranslucent();
+
+// Whether it is one of the popovers of the window that the view lies in.
+bool isPopoverOf(const QWindow* window, const QWidget* view);
 
 // Until its next frame, X11 fills the new part of a growing window with white. This makes it black.
 void growInBlack(const QWindow& window);

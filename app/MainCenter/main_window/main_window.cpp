@@ -10,6 +10,7 @@
 #include "app/MainCenter/top_cover/top_cover_manage.h"
 #include "app/ZlogExt/app_log/app_log.h"
 #include "app/kit/pin_layout.h"
+#include "app/kit/window_edge.h"
 #include "sdk/values/safe_value.h"
 
 using namespace settings_keys;
@@ -21,7 +22,7 @@ constexpr QSize kSmallSize(1160, 685);
 constexpr QSize kLargeSize(1256, 785);  // on a screen larger than the next
 constexpr QSize kSmallScreen(1280, 800);
 constexpr int kPanelHeight = 22;
-constexpr QRect kButtonsFrame(10, 22, 60, 18);
+constexpr QRect kButtonsFrame(10, 22, 63, 18);
 
 // Nothing unless both are numbers.
 std::optional<QPoint> savedPair(const char* firstKey, const char* secondKey) {
@@ -50,6 +51,7 @@ void MainWndController::windowDidLoad() {
   (new kit::PinLayout(window()))->pin(mMainVC).fill();
   repositionWindowButton();
   new ResizeEdges(window());
+  new kit::WindowEdge(window());
   TopCoverManage::shareInstance()->RequestService(window());
   AppLog::step("MainWndController", "windowDidLoad");
 }

@@ -9,21 +9,19 @@
 #include <QWindow>
 
 #include "app/PlayCenter/video_tools/video_files.h"
+#include "app/kit/desktop.h"
+#include "app/kit/images.h"
 
 namespace {
 
-constexpr qreal kDotRadius = 6;
-constexpr qreal kSymbolReach = 3;
-constexpr qreal kSlantedReach = 2.4;
 constexpr int kEdgeWidth = 4;
 constexpr int kCornerSize = 10;
 
 class WindowButton : public QAbstractButton {
  public:
-  // The symbol's strokes are measured from the button's middle.
-  WindowButton(const QString& name, QColor color, QList<QLineF> symbol,
-               NUVWindowButtonContainer* group)
-      : QAbstractButton(group), mColor(color), mSymbol(std::move(symbol)), mGroup(group) {
+  // With the pictures of the play window's buttons.
+  WindowButton(const QString& name, const QString& image, NUVWindowButtonContainer* group)
+      : QAbstractButton(group), mImage(image), mGroup(group) {
     setAccessibleName(name);
     setFocusPolicy(Qt::NoFocus);
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
@@ -31,27 +29,25 @@ class WindowButton : public QAbstractButton {
 
  protected:
   void paintEvent(QPaintEvent*) override {
+    const QPixmap picture = kit::image(pictureName());
+    QRectF place({}, picture.deviceIndependentSize());
+    place.moveCenter(QRectF(rect()).center());
     QPainter painter(this);
-    painter.setRenderHint(QPainter::Antialiasing);
-    painter.translate(QRectF(rect()).center());
-    painter.setPen(Qt::NoPen);
-    painter.setBrush(isDown() ? mColor.darker(130) : mColor);
-    painter.drawEllipse(QPointF(), kDotRadius, kDotRadius);
-    if (!mGroup->mouseInGroup()) return;
-    painter.setPen(QPen(mColor.darker(300), 1.3, Qt::SolidLine, Qt::RoundCap));
-    painter.drawLines(mSymbol);
+    painter.setOpacity(isDown() ? 0.7 : 1);
+    painter.drawPixmap(place.topLeft(), picture);
   }
 
  private:
-  const QColor mColor;
-  const QList<QLineF> mSymbol;
+  QString pictureName() const {
+    if (mGroup->mouseInGroup()) return mImage + "_high";
+    const QWindow* focused = QGuiApplication::focusWindow();
+    const bool isActive = focused == window()->windowHandle() || kit::isPopoverOf(focused, this);
+    return isActive ? mImage : "window_inactive";
+  }
+
+  const QString mImage;
   const NUVWindowButtonContainer* const mGroup;
 };
-
-constexpr QLineF kAcross(-kSymbolReach, 0, kSymbolReach, 0);
-constexpr QLineF kUpright(0, -kSymbolReach, 0, kSymbolReach);
-constexpr QLineF kFalling(-kSlantedReach, -kSlantedReach, kSlantedReach, kSlantedReach);
-constexpr QLineF kRising(-kSlantedReach, kSlantedReach, kSlantedReach, -kSlantedReach);
 
 QString firstFileOf(const QDropEvent& event) {
   return event.mimeData()->urls().value(0).toLocalFile();
@@ -68,14 +64,16 @@ std::pair<int, int> gripSpan(bool atStart, bool atEnd, int thickness, int length
 
 NUVWindowButtonContainer::NUVWindowButtonContainer(QWidget* parent)
     : QWidget(parent),
-      closeButtonView(new WindowButton("关闭", {240, 96, 88}, {kFalling, kRising}, this)),
-      miniaturizeButtonView(new WindowButton("最小化", {240, 184, 58}, {kAcross}, this)),
-      zoomButtonView(new WindowButton("最大化", {72, 192, 88}, {kAcross, kUpright}, this)) {
+      closeButtonView(new WindowButton("关闭", "window_close", this)),
+      miniaturizeButtonView(new WindowButton("最小化", "window_minimise", this)),
+      zoomButtonView(new WindowButton("最大化", "window_zoom", this)) {
   auto* row = new QHBoxLayout(this);
   row->setContentsMargins({});
   row->setSpacing(0);
   for (QAbstractButton* button : {closeButtonView, miniaturizeButtonView, zoomButtonView})
     row->addWidget(button);
+  connect(qGuiApp, &QGuiApplication::focusWindowChanged, this,
+          &NUVWindowButtonContainer::setNeedsDisplayForStandardWindowButtons);
 }
 
 void NUVWindowButtonContainer::setMouseInside(bool inside) {

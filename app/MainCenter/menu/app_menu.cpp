@@ -126,8 +126,7 @@ void AppMenuDelegate::openNetFile() {
 void AppMenuDelegate::openFile() {
   const QString path = QFileDialog::getOpenFileName(
       nullptr, "选择打开文件", QString::fromStdString(FolderPath(ProductFolder::kMovies)),
-      "视频 (*." + videoExtensions().join(" *.") + ')', nullptr,
-      QFileDialog::HideNameFilterDetails);
+      fileFilter("视频", videoExtensions()), nullptr, QFileDialog::HideNameFilterDetails);
   if (!path.isEmpty()) playLocalFile(path);
 }
 

@@ -45,7 +45,6 @@ constexpr MVBarrageColor::Index kColors[] = {MVBarrageColor::kWhite,  MVBarrageC
                                              MVBarrageColor::kPurple, MVBarrageColor::kPink,
                                              MVBarrageColor::kRed,    MVBarrageColor::kYellow};
 
-// The bar itself is nearly clear, so what stands on it has a dark ground of its own.
 void paintGround(QPainter& painter, const QRect& rect, const QPen& border) {
   painter.setRenderHint(QPainter::Antialiasing);
   painter.setPen(border);
@@ -202,7 +201,8 @@ qint64 BarrageSendView::posValue() const { return chosenTag(posArray); }
 qint64 BarrageSendView::colorValue() const { return chosenTag(colorArray); }
 
 void BarrageSendView::paintEvent(QPaintEvent*) {
-  QPainter(this).fillRect(rect(), withAlpha(kPanelGrey, 0.1));
+  QPainter painter(this);
+  kit::Layer{.background = kMessageGround, .cornerRadius = kPopUpRadius}.paint(painter, rect());
 }
 
 BarrageSendViewController::BarrageSendViewController(QWidget* parent)

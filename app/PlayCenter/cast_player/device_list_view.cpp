@@ -6,6 +6,7 @@
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/network/service_call.h"
 #include "app/PlayCenter/cast_player/wireless_player.h"
+#include "app/PlayCenter/views/play_look.h"
 #include "app/kit/images.h"
 #include "app/kit/pin_layout.h"
 #include "sdk/kit/notifications.h"
@@ -28,7 +29,8 @@ constexpr QRect kTipRow(0, 56, kWidth, kRowHeight);
 constexpr QRect kFeedbackRow(0, 14, kWidth, kRowHeight);
 
 constexpr QColor kSeparatorColor(0x66, 0x66, 0x66);
-constexpr kit::Layer kGround{.background = QColor(0x12, 0x12, 0x12, 204), .cornerRadius = 5};
+constexpr kit::Layer kGround{.background = play_look::kPanelGrey,
+                             .cornerRadius = play_look::kPopUpRadius};
 
 }  // namespace
 

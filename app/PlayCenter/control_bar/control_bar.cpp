@@ -36,6 +36,7 @@ constexpr int kTimeFontSize = 12;
 
 constexpr QSize kHintSize(65, 15);
 constexpr int kHintFontSize = 11;
+constexpr int kHintPadding = 6;
 constexpr int kHoverReach = 10;  // below the progress bar
 constexpr int kHintFadeMs = 150;
 
@@ -51,7 +52,7 @@ QVariant setting(const char* key) {
 
 int rightEdge(const QWidget* view) { return view->x() + view->width(); }
 
-// It lies on the film, which may be as bright as its text.
+// It lies on the film, which may be as bright as its text, so it has the messages' ground.
 class HintLabel : public MVTextField {
  public:
   explicit HintLabel(QWidget* parent) : MVTextField(parent) {
@@ -64,9 +65,9 @@ class HintLabel : public MVTextField {
 
  protected:
   void drawWithFrame(QPainter& painter, const QRect& frame) override {
-    painter.setPen(withAlpha(Qt::black, 0.4));
-    for (const QPoint& shift : {QPoint(-1, 0), QPoint(1, 0), QPoint(0, -1), QPoint(0, 1)})
-      painter.drawText(frame.translated(shift), int(alignment()), text());
+    const int width = fontMetrics().horizontalAdvance(text()) + 2 * kHintPadding;
+    kit::Layer{.background = kMessageGround, .cornerRadius = kMessageRadius}.paint(
+        painter, frame.adjusted((frame.width() - width) / 2, 0, (width - frame.width()) / 2, 0));
     MVTextField::drawWithFrame(painter, frame);
   }
 };
@@ -142,8 +143,10 @@ void ControllerBarViewController::resetController(PlayType playType) {
   mQualityTimer.stop();
   playMessageView->hide();
   mBuyNoti->hide();
+  closePopovers();  // they tell of the video before
 
   setImages(playBtn, "pause");
+  playBtn->show();
   langButton->setTitle("语种");
   resolutionButton->setTitle("清晰度");
   if (const QVariant volume = setting(settings_keys::kPlayerVolume); isNumber(volume))
@@ -151,6 +154,14 @@ void ControllerBarViewController::resetController(PlayType playType) {
   progressView->resetProgress();
   currentTimeLabel->setText(timeText(0));
   durationTimeLabel->setText(" / " + timeText(0));
+  setHintShown(false);
+  updateUILayer();
+}
+
+void ControllerBarViewController::showIdle(bool canPlayAgain) {
+  mVideo.isIdle = true;
+  setImages(playBtn, "play");
+  playBtn->setVisible(canPlayAgain);
   setHintShown(false);
   updateUILayer();
 }
@@ -231,6 +242,11 @@ void ControllerBarViewController::loadSingleVideo() {
   updateUILayer();
 }
 
+void ControllerBarViewController::wirelessModel(bool casting) {
+  mWirelessMode = casting;
+  if (casting && std::exchange(mVideo.isIdle, false)) updateUILayer();
+}
+
 void ControllerBarViewController::hideControllerBar() {
   hide();
   for (MVImageButton* button : {langButton, playSpeedButton, resolutionButton, nextBtn})
@@ -288,12 +304,16 @@ void ControllerBarViewController::placeControls() {
 
 void ControllerBarViewController::updateUILayer() {
   placeControls();
+  progressView->setHidden(mVideo.isIdle);
+  for (QWidget* time : {currentTimeLabel, durationTimeLabel})
+    time->setVisible(!mVideo.isIdle && rightEdge(time) <= fullScreenButton->x());
   const auto endsBefore = [](const QWidget* left, const QWidget* right) {
     return rightEdge(left) + kGap < right->x();
   };
   volumeButton->setVisible(endsBefore(durationTimeLabel, volumeButton));
-  playSpeedButton->setVisible(endsBefore(playSpeedButton, volumeButton));
-  barrageButton->setVisible(mVideo.haveBarrageBtn && endsBefore(barrageSendButton, volumeButton));
+  playSpeedButton->setVisible(!mVideo.isIdle && endsBefore(playSpeedButton, volumeButton));
+  barrageButton->setVisible(!mVideo.isIdle && mVideo.haveBarrageBtn &&
+                            endsBefore(barrageSendButton, volumeButton));
   barrageSendButton->setHidden(barrageButton->isHidden() || !barrageButton->isChecked());
 
   const QWidget* lastOnLeft = playSpeedButton;
@@ -306,9 +326,10 @@ void ControllerBarViewController::updateUILayer() {
       {langButton, mVideo.haveLangBtn}};
   int x = volumeButton->x();
   for (const auto& [button, offered] : fromRight) {
-    if (offered) x -= button->width() + kGap;
+    const bool isWanted = offered && (!mVideo.isIdle || button == listButton);
+    if (isWanted) x -= button->width() + kGap;
     button->move(x, kRowCenter - button->height() / 2);
-    button->setVisible(offered && rightEdge(lastOnLeft) + kGap <= x);
+    button->setVisible(isWanted && rightEdge(lastOnLeft) + kGap <= x);
   }
 }
 
@@ -324,7 +345,8 @@ bool ControllerBarViewController::event(QEvent* event) {
 }
 
 void ControllerBarViewController::updateHintTimeWithEvent(const QMouseEvent& event) {
-  const bool hovers = progressView->geometry().adjusted(0, 0, 0, kHoverReach).contains(event.pos());
+  const bool hovers = !mVideo.isIdle &&
+                      progressView->geometry().adjusted(0, 0, 0, kHoverReach).contains(event.pos());
   setHintShown(hovers);
   if (!hovers) return;
   hintTime->setText(timeText(calculateHintTime(event)));

@@ -33,6 +33,8 @@ class ControllerBarViewController : public ControllerBarView,
 
   // Before each video. The speed and the casting mode stay.
   void resetController(PlayType playType);
+  // Until the next video or a cast there is nothing to seek in, and the play button plays again.
+  void showIdle(bool canPlayAgain);
   void updateState(PlayState state);
   void updateTime(double time);
   void updateDuration(double duration);
@@ -47,10 +49,12 @@ class ControllerBarViewController : public ControllerBarView,
   void updateQualityDic(const QualityDic& qualities) { mVideo.qualityParamDic = qualities; }
   void updateLangCodeDic(const LangCodeDic& codes) { mVideo.langCodeDic = codes; }
   void loadSingleVideo();
-  void wirelessModel(bool casting) { mWirelessMode = casting; }
+  void wirelessModel(bool casting);
   void switchStart(const SwitchNotice& notice);
   void switchEnd(const SwitchNotice& notice);
   void switchFailed(const SwitchNotice& notice);
+  // Saves the quality of a switch that is under way, for the next video.
+  void keepPendingQuality() const;
 
   PlayState playState() const { return mVideo.playState; }
   double currentTime() const { return mVideo.currentTime; }
@@ -135,6 +139,8 @@ class ControllerBarViewController : public ControllerBarView,
     double currentTime = 0;
     PlayState playState = PlayState::Stopped;
     bool isSwitch = false;
+    QString pendingQuality;  // of that switch
+    bool isIdle = false;
   };
 
   // control_bar.cpp

@@ -1,5 +1,8 @@
 // What the control bar's buttons and popovers do.
 
+#include <QFileInfo>
+#include <QUrl>
+
 #include "app/ComponentCenter/controls/alert.h"
 #include "app/ComponentCenter/controls/image_button.h"
 #include "app/ComponentCenter/settings/data_manager.h"
@@ -24,10 +27,17 @@ constexpr char kNoCommentsWhileCasting[] = "亲～投屏不支持弹幕";
 
 void logAction(const char* name) { qInfo("controlview:%s", name); }
 
+// Empty for an online video.
+QString fileOf(const PlayerModel& model) {
+  const QString path = MVHD_stringValueForKey(model.playParam, command_keys::kFilepath);
+  return path.startsWith("file://") ? QUrl(path).toLocalFile() : path;
+}
+
 }  // namespace
 
 void ControllerBarViewController::playBtnClick() {
   logAction(__func__);
+  if (mVideo.isIdle && viewControllerDelegate) return viewControllerDelegate->playAgain();
   if (!playControllerDelegate) return;
   if (mVideo.playState == PlayState::Playing) return playControllerDelegate->cbPausePlay();
   if (mVideo.playState == PlayState::Paused) playControllerDelegate->cbResumePlay();
@@ -75,6 +85,7 @@ NUVPopover* ControllerBarViewController::popoverOf(MVImageButton* button) {
   popover = new NUVPopover(this);
   popover->setDelegate(this);
   popover->setPopoverSpacing(kPopoverSpacing);
+  popover->setCornerRadius(play_look::kPopUpRadius);
   popover->setMouseMoveAcceptingView(containerView);
   return popover;
 }
@@ -211,18 +222,23 @@ void ControllerBarViewController::showMembershipNotice() {
 
 void ControllerBarViewController::openSubtitles() {
   if (!playControllerDelegate) return;
+  const QString film = fileOf(*playControllerDelegate->cbPlayerModel());
   auto panel = std::make_unique<NUVSubtitlesViewController>();
   panel->sheetWindow = window();
+  panel->filmFolder = QFileInfo(film).path();
   panel->subtitleOn = playControllerDelegate->cbSubtitleOn();
   panel->subtitleName = playControllerDelegate->cbSubtitleName();
   for (const OfferedSubtitle& each : playControllerDelegate->cbPlayerModel()->subtitles())
     panel->offered.append({each.name, each.url});
   panel->delayTime = playControllerDelegate->cbSubtitleDelayTime();
-  panel->subtitlesChangedClosure = [root = viewControllerDelegate,
-                                    self = QPointer(this)](const QString& url) {
-    // It would still tell of the file before, and lies over the new subtitles.
-    if (self) self->closePopover(self->subtitlesButton);
-    if (root) root->selectSubtitlesFilePath(url);
+  panel->subtitlesChangedClosure = [film, self = QPointer(this)](const QString& url) {
+    // The next film may have begun while the viewer was looking for the file.
+    if (!self || !self->playControllerDelegate ||
+        fileOf(*self->playControllerDelegate->cbPlayerModel()) != film)
+      return;
+    // The panel would still tell of the file before, and lies over the new subtitles.
+    self->closePopover(self->subtitlesButton);
+    if (self->viewControllerDelegate) self->viewControllerDelegate->selectSubtitlesFilePath(url);
   };
   panel->subtitlesSwitchChanged = [player = playControllerDelegate](bool on) {
     if (player) player->cbSubtitleSwitchDidChanged(on);

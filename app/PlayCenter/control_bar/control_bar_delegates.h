@@ -43,6 +43,8 @@ class ControllerBarViewDelegate {
   virtual void showBarrage(bool on) = 0;
   virtual void showBarrageSendView() = 0;
   virtual void selectSubtitlesFilePath(const QString& fileUrl) = 0;
+  // From the page that stands in place of a picture.
+  virtual void playAgain() = 0;
 
  protected:
   ~ControllerBarViewDelegate() = default;

@@ -44,6 +44,7 @@ void ControllerBarViewController::switchStart(const SwitchNotice& notice) {
   }
   showMessage(text, kSwitchTimeoutMs);
   mVideo.isSwitch = true;
+  mVideo.pendingQuality = notice.qualityParam;
   qDebug("qualitySwitchStart");
 }
 
@@ -83,6 +84,12 @@ void ControllerBarViewController::switchFailed(const SwitchNotice& notice) {
     updateCurrentLang(languageOf(notice));
     showMessage("提醒您语种切换失败，请稍后重试", kOutcomeMs);
   }
+}
+
+void ControllerBarViewController::keepPendingQuality() const {
+  if (mVideo.isSwitch && !mVideo.pendingQuality.isEmpty())
+    THDataManager::sharedManager()->importWithObject(mVideo.pendingQuality,
+                                                     settings_keys::kPlayerQuality);
 }
 
 void ControllerBarViewController::placeAboveBar(QWidget* view) {

@@ -97,7 +97,7 @@ MediaErrorViewController::MediaErrorViewController(QWidget* parent)
       useTicketBtn(
           makeFilledButton(vipView, "使用观影券", kMembershipGold, [this] { userTicket(); })),
       endView(new QWidget(this)),
-      ztdidTextField(makeLine(errorView, "", 10, 0.25)) {
+      ztdidTextField(makeLine(errorView, "", 12, 0.5)) {
   setBackgroundColor(kBackground);
   buildErrorView();
   buildVipView();
@@ -291,6 +291,10 @@ void MediaErrorViewController::updateUserBlock() {
                    if (resets == mResets && !image.isNull())
                      userIconBtn->setNormalImage(roundAvatar(image, devicePixelRatio()));
                  });
+}
+
+bool MediaErrorViewController::canPlayAgain() const {
+  return retryPlayBtn->isEnabled() || !passwordView->isHidden();
 }
 
 void MediaErrorViewController::rePlay() {

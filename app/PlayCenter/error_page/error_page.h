@@ -45,6 +45,8 @@ class MediaErrorViewController : public BlockMouseEventView {
   void reset();
 
   void rePlay();
+  // False when that would be in vain.
+  bool canPlayAgain() const;
   void enterPlay() { rePlay(); }
   void goHomepage();
   void login();

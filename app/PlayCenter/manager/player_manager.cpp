@@ -171,6 +171,7 @@ void PlayerManager::stopPlayer() {
   if (mPlay.isStopping) return;  // The engine tells of its stop, which leads here again.
   if (mPlayer) {
     mPlay.isStopping = true;
+    mControllerVC->keepPendingQuality();
     mPlayer->stop();
     writeEndRecord(MVHD_asLongLong(mControllerVC->currentTime()));
     unsetupPlayer();

@@ -208,6 +208,7 @@ class PlayerManager : public QObject,
   // player_manager_events.cpp
   void playDidStop(const QString& from, const QVariantMap& userInfo);
   void playDidFail(const OPError& error);
+  void showTitleOfRefused(const QString& vid);
   void featureDidStart();
   void switchDidFinish(const QVariantMap& userInfo);
   void writeStartRecord(int playCodes);

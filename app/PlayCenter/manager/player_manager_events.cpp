@@ -1,5 +1,6 @@
 // What the engine tells, and what its play information changes in the window.
 
+#include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/network/open_api.h"
 #include "app/ComponentCenter/settings/data_manager.h"
 #include "app/ComponentCenter/settings/settings_keys.h"
@@ -9,6 +10,7 @@
 #include "app/PlayCenter/manager/play_tessel.h"
 #include "app/PlayCenter/manager/player_manager.h"
 #include "app/PlayCenter/manager/view_records.h"
+#include "app/PlayCenter/play_record/play_record_manage.h"
 #include "app/UserCenter/session/user_manager.h"
 #include "app/ZlogExt/play_log/play_log.h"
 #include "player/playerengine/engine/engine_player.h"
@@ -97,7 +99,10 @@ void PlayerManager::playDidStop(const QString& from, const QVariantMap& userInfo
 void PlayerManager::playDidFail(const OPError& error) {
   if (mPlayer->state() == kStateInitial) {
     // A file has no play information, and keeps its title.
-    if (!mPlayer->isLocalPlay() && !prasePlaylist(playInformation())) keepEpisodeList();
+    if (!mPlayer->isLocalPlay() && !prasePlaylist(playInformation())) {
+      keepEpisodeList();
+      showTitleOfRefused(mPlayer->vid());
+    }
     showErrorPage(error);
   }
   logPlay("=>PlayerManager error " + toString(mPlayerModel.playParam) +
@@ -107,6 +112,20 @@ void PlayerManager::playDidFail(const OPError& error) {
               .arg(int(mPlayer->isLocalPlay())) +
           versions());
   CrashReportInterface4OC::reportPlaylog(TRDManagerService::shareInstance()->lastPlaylogPath());
+}
+
+// A refusal names no video, but the history may, and the content service does.
+void PlayerManager::showTitleOfRefused(const QString& vid) {
+  if (!mTitleVC->titleShow->text().isEmpty()) return;
+  if (const auto record = PlayRecordManage::sharedInstance()->playlogItemWithVid(vid))
+    return mTitleVC->setTitleText(record->videoTitle);
+  const auto show = [self = QPointer(this), vid](const QVariantMap& answer) {
+    if (!self || MVHD_stringValueForKey(self->mPlayerModel.playParam, "vid") != vid) return;
+    const QVariant video = answer.value("results").toList().value(0);
+    if (self->mTitleVC->titleShow->text().isEmpty())
+      self->mTitleVC->setTitleText(MVHD_stringValueForKey(video, "title"));
+  };
+  MirvoOpenApi_V3::sharedClient()->openapiVideoInfoByVideoId(vid, show, nullptr);
 }
 
 void PlayerManager::featureDidStart() {

@@ -104,6 +104,12 @@ TEST_F(Watching, AShowPlaysOnToItsEndPage) {
   EXPECT_TRUE(eventually([&] { return page->endView->isVisible(); }));
   EXPECT_FALSE(manager.player());
   EXPECT_FALSE(bar->listButton->isHidden()) << "the other episodes cannot be chosen any more";
+  bar->playBtnClick();
+  ASSERT_TRUE(plays(episode(kShortShow, 3))) << "the play button does nothing";
+  manager.seekPlayer(37);
+  EXPECT_TRUE(eventually([&] { return page->endView->isVisible(); }));
+  QTest::keyClick(manager.playerWC()->window()->windowHandle(), Qt::Key_Space);
+  ASSERT_TRUE(plays(episode(kShortShow, 3))) << "the space bar does nothing";
   EXPECT_LT(startOf(episode(kShortShow, 3)), 15) << "a finished video starts anew";
 }
 
@@ -259,6 +265,9 @@ TEST_F(Watching, ALockedFilmPlaysAfterItsPasswordWhichNoLogHolds) {
   manager.openNetFile({{"vid", kLockedFilm}});
   for (const char* password : {"open sesame", kPassword}) {
     ASSERT_TRUE(eventually([&] { return page->passwordView->isVisible(); }));
+    EXPECT_TRUE(eventually([&] {
+      return !manager.playerWC()->playerTitleViewController()->titleShow->text().isEmpty();
+    })) << "the page names no film";
     page->passwordTextField->setText(password);
     page->enterPlay();
   }
@@ -295,6 +304,15 @@ TEST_F(Watching, ASwitchKeepsThePositionAndOneThatFailsRestoresTheButton) {
   bar->playerLangViewControllerDidSelected(1, "英语");
   ASSERT_TRUE(says("提醒您语种切换失败，请稍后重试"));
   EXPECT_EQ(bar->langButton->text(), "国语");
+}
+
+TEST_F(Watching, AQualityChosenJustBeforeTheNextEpisodeCountsThere) {
+  ASSERT_TRUE(open(episode(kShortShow, 1)));
+  ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
+  bar->mediaResolutionDidSelected(0, "hd2");
+  bar->nextBtnClick();
+  ASSERT_TRUE(plays(episode(kShortShow, 2)));
+  EXPECT_EQ(manager.player()->quality(), "hd2");
 }
 
 TEST_F(Watching, AReplayKeepsTheLanguageThatTheViewerHasChosen) {

@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include "app/ComponentCenter/controls/image_button.h"
 #include "app/ComponentCenter/settings/data_manager.h"
 #include "app/ComponentCenter/settings/settings_keys.h"
 #include "app/PlayCenter/control_bar/control_bar.h"
@@ -193,6 +194,23 @@ TEST_F(PlayWindow, KeepsTheFilmsShapeWhenAnEdgeIsDragged) {
   EXPECT_EQ(sizeFittingVideo({4000, 1000}, 600, {1920, 1080}), QSize(1850, 462));
   controller.startPlay({1600, 16});
   EXPECT_GT(controller.window()->height(), bar->height() + TitleViewController::kHeight);
+}
+
+TEST_F(PlayWindow, NoPanelStaysOpenOverTheNextFilm) {
+  bar->playSpeedBtnClick();
+  bar->showVolumeSlider();
+  ASSERT_TRUE(bar->holdsPointer());
+  bar->resetController(PlayType::LocalFile);
+  EXPECT_FALSE(bar->closePopovers());
+}
+
+TEST_F(PlayWindow, TheSizesButtonLeadsOnFromTheSizeThatTheWindowHas) {
+  const MVImageButton* button = controller.playerTitleViewController()->frameChangeButton;
+  controller.workTypeChange(2);
+  controller.window()->close();
+  controller.playerTitleViewController()->showPreset(0);
+  controller.resetWndSize();
+  EXPECT_EQ(button->text(), "2X");
 }
 
 TEST_F(PlayWindow, IsStillOnTopWhenItIsOpenedAgain) {

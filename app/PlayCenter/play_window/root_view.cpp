@@ -44,6 +44,8 @@ MVTextField* makeTimeLabel(QWidget* parent) {
 RootLayerViewController::RootLayerViewController(QWidget* parent)
     : QWidget(parent),
       mPins(new kit::PinLayout(this)),
+      mTitleShade(new BarShade(Qt::TopEdge, TitleViewController::kHeight, this)),
+      mControlShade(new BarShade(Qt::BottomEdge, ControllerBarViewController::kHeight, this)),
       mPlayErrorVC(new MediaErrorViewController(this)),
       mControllerBarVC(new ControllerBarViewController(this)),
       mPlayStartVC(new MediaStartViewController(this)),
@@ -62,6 +64,8 @@ RootLayerViewController::RootLayerViewController(QWidget* parent)
 RootLayerViewController::~RootLayerViewController() { unSetupPlayView(); }
 
 void RootLayerViewController::loadUI() {
+  mPins->pin(mTitleShade).left().right().top();
+  mPins->pin(mControlShade).left().right().bottom();
   mPins->pin(mPlayErrorVC).fill();
   mPins->pin(mControllerBarVC).left().right().bottom().height(ControllerBarViewController::kHeight);
   mPins->pin(mPlayStartVC).fill();
@@ -78,6 +82,7 @@ void RootLayerViewController::loadUI() {
       .bottom()
       .width(PlayerMediaListViewController::kWidth);
 
+  mPlayerMediaListVC->installEventFilter(this);
   mLoadingView->setAttribute(Qt::WA_TransparentForMouseEvents);
   mTimeLabel->setAttribute(Qt::WA_TransparentForMouseEvents);
   for (QWidget* view : std::initializer_list<QWidget*>{mPlayErrorVC, mPlayStartVC, mLoadingView,
@@ -113,6 +118,20 @@ void RootLayerViewController::tellCoveredHeight() {
   int height = mControllerBarVC->isHidden() ? 0 : ControllerBarViewController::kHeight;
   if (isBSendViewShow()) height = ControllerBarViewController::kHeight + mBsVC->height();
   film->setCoveredHeight(height);
+}
+
+bool RootLayerViewController::eventFilter(QObject*, QEvent* event) {
+  if (event->type() == QEvent::ShowToParent || event->type() == QEvent::HideToParent)
+    leaveRoomForList();
+  return false;
+}
+
+void RootLayerViewController::leaveRoomForList() {
+  const int room = mPlayerMediaListVC->isHidden() ? 0 : PlayerMediaListViewController::kWidth;
+  for (QWidget* view :
+       std::initializer_list<QWidget*>{mTitleVC, mControllerBarVC, mTitleShade, mControlShade})
+    mPins->pin(view).right(room);
+  if (isDisplayDM()) mPins->pin(mBarrageManager->barrageDisplayView()).right(room);
 }
 
 void RootLayerViewController::unSetupPlayView() {
@@ -171,6 +190,7 @@ void RootLayerViewController::showSwitchLangView() { mPlayStartVC->show(); }
 void RootLayerViewController::showErrorPage(const OPError& error, const QString& vid) {
   mPlayErrorVC->show();
   mPlayErrorVC->showErrorView(error, vid);
+  mControllerBarVC->showIdle(mPlayErrorVC->canPlayAgain());
   mPlayStartVC->hide();
   endLoading();
 }
@@ -197,6 +217,10 @@ void RootLayerViewController::showPlayeMediaList() {
 
 void RootLayerViewController::selectSubtitlesFilePath(const QString& fileUrl) {
   if (delegate) delegate->rlDidSelectedSubtitlePath(fileUrl);
+}
+
+void RootLayerViewController::playAgain() {
+  if (mPlayErrorVC->canPlayAgain()) mPlayErrorVC->rePlay();
 }
 
 void RootLayerViewController::playerWindowDidDragFileWithPath(PlayerWindow*, const QString& path) {

@@ -103,12 +103,14 @@ class RootLayerViewController : public QWidget,
   void showBarrage(bool on) override { showBarrageView(on); }
   void showBarrageSendView() override { barrageSendView(); }
   void selectSubtitlesFilePath(const QString& fileUrl) override;
+  void playAgain() override;
   void playerWindowDidDragFileWithPath(PlayerWindow* window, const QString& path) override;
   void playerWindowDidDragVideoWithPath(PlayerWindow* window, const QString& path) override;
 
   kit::Weak<RootLayerViewControllerDelegate> delegate;
 
  protected:
+  bool eventFilter(QObject* object, QEvent* event) override;
   void resizeEvent(QResizeEvent* event) override;
   void mouseMoveEvent(QMouseEvent* event) override;
   void mousePressEvent(QMouseEvent* event) override;
@@ -132,6 +134,8 @@ class RootLayerViewController : public QWidget,
   void addListener();
   // Keeps subtitles above what lies over the film's lower edge.
   void tellCoveredHeight();
+  // The list is translucent, so that the bars and the comments would shine through it.
+  void leaveRoomForList();
   void startLoading();
   void endLoading();
   void shareVideo();
@@ -181,6 +185,8 @@ class RootLayerViewController : public QWidget,
   void hideTimeLabel();
 
   kit::PinLayout* const mPins;
+  BarShade* const mTitleShade;
+  BarShade* const mControlShade;
   MediaErrorViewController* const mPlayErrorVC;
   ControllerBarViewController* const mControllerBarVC;
   MediaStartViewController* const mPlayStartVC;

@@ -66,6 +66,7 @@ void RootLayerViewController::setupBarrage() {
   updateDmRowNum();
   band->stackUnder(mPlayStartVC);  // which lies right under the title bar, and hides the film
   mBarrageManager->setIsDisplayDM(true);
+  leaveRoomForList();
   mBarrageManager->startBarrage();
 }
 

@@ -15,6 +15,7 @@
 #include "app/PlayCenter/play_window/root_view.h"
 #include "app/PlayCenter/popovers/report_view.h"
 #include "app/PlayCenter/views/small_views.h"
+#include "app/kit/desktop.h"
 #include "app/kit/event_monitor.h"
 #include "sdk/values/safe_value.h"
 #include "sdk/values/time_texts.h"
@@ -66,7 +67,7 @@ void RootLayerViewController::setUpInput() {
       [this](QWindow* target, QEvent* event) {
         if (target == window()->windowHandle()) return monitor(*event);
         // A popover takes the keyboard, also one that opened under a passing pointer.
-        return isPopoverOf(target, this) && !event->isPointerEvent() && monitor(*event);
+        return kit::isPopoverOf(target, this) && !event->isPointerEvent() && monitor(*event);
       });
 }
 
@@ -106,6 +107,8 @@ void RootLayerViewController::showControlViews() {
     mTitleVC->enableButtons();
   }
   mControllerBarVC->show();
+  mTitleShade->show();
+  mControlShade->show();
   tellCoveredHeight();
   refreshAutoHideTimer();
 }
@@ -126,6 +129,8 @@ void RootLayerViewController::hideControlViews() {
   if (mWirelessMode || mTitleVC->holdsPointer() || mControllerBarVC->holdsPointer()) return;
   mTitleVC->hide();
   mControllerBarVC->hideControllerBar();
+  mTitleShade->hide();
+  mControlShade->hide();
   tellCoveredHeight();
 }
 
@@ -201,8 +206,12 @@ bool RootLayerViewController::keyDown(const QKeyEvent& event) {
     case Qt::Key_Up:
       changeVolumeByKey(event.key() == Qt::Key_Down ? -kVolumeStep : kVolumeStep);
       return true;
+    case Qt::Key_Return:
+    case Qt::Key_Enter:
+      if (mPlayErrorVC->isHidden()) return false;
+      [[fallthrough]];
     case Qt::Key_Space:
-      if (!event.isAutoRepeat()) togglePlay();
+      if (!event.isAutoRepeat()) mPlayErrorVC->isHidden() ? togglePlay() : playAgain();
       return true;
     default:
       return false;

@@ -80,12 +80,13 @@ void TitleViewController::loadUI() {
   frameChangeButton->setFont(mv_pingfangMediumFontWithSize(12));
   frameChangeButton->setNormalTitleColor(white(0.8));
   frameChangeButton->setHighTitleColor(kHighlightBlue);
-  frameChangeButton->setTitle(kPresetTitles[1]);
+  showPreset(1);
 
   auto* menu = new MoreMenuViewController;
   menu->delegate = this;
   mMoreMenuPopover->setContentViewController(menu);
   mMoreMenuPopover->setPopoverSpacing(0);
+  mMoreMenuPopover->setCornerRadius(kPopUpRadius);
   mMoreMenuPopover->setXOffset(kMenuOffset);
 }
 
@@ -103,6 +104,7 @@ void TitleViewController::updateUILayer() {
     button->setVisible(isWide);
   downloadBtn->setVisible(isWide && mShowDownloadBtn);
   stickBtn->setHidden(mIsFullScreen);
+  homepageBtn->setVisible(kHomeFrame.right() < stickBtn->x());
   titleShow->setVisible(width() > kWidestWithoutTitle);
   reLocationShowTitle();
 }
@@ -121,7 +123,7 @@ void TitleViewController::resetController() {
 }
 
 void TitleViewController::setTitleText(const QString& text) {
-  window()->setWindowTitle(text);
+  window()->setWindowTitle(text.isEmpty() ? "Mirvo" : text);  // Else Qt names the program's file.
   titleShow->setText(text);
   titleShow->setToolTip(plainToolTip(text));
 }
@@ -229,7 +231,11 @@ void TitleViewController::frameChangeBtnClick() {
       std::find(std::begin(kPresetTitles), std::end(kPresetTitles), frameChangeButton->text());
   const int next = int((current - kPresetTitles + 1) % std::ssize(kPresetTitles));
   WorkTypeChange(next);
-  frameChangeButton->setTitle(kPresetTitles[next]);
+  showPreset(next);
+}
+
+void TitleViewController::showPreset(int preset) {
+  frameChangeButton->setTitle(kPresetTitles[preset]);
 }
 
 void TitleViewController::WorkTypeChange(int preset) {

@@ -65,6 +65,8 @@ class TitleViewController : public TitleView, public MoreMenuDelegate {
   void updateUILayer();
   // The bar looks the same while casting.
   void wirelessModel(bool) {}
+  // The next click on the size's button leads to the one after it.
+  void showPreset(int preset);
   void setWindowType(WindowType type);
   WindowType windowType() const { return mWindowType; }
   void windowEnterFullScreen();

@@ -73,7 +73,10 @@ void PlayerWindowController::windowDidLoad() {
   };
   connect(window(), &PlayerWindow::willClose, this, &PlayerWindowController::windowWillClose);
   connect(window(), &PlayerWindow::didMove, this, [this] { mWindowMoveTimer.start(); });
-  connect(window(), &PlayerWindow::didEndLiveResize, this, &PlayerWindowController::saveWindowSize);
+  connect(window(), &PlayerWindow::didEndLiveResize, this, [this] {
+    saveWindowSize();
+    showNearestPreset();
+  });
   connect(window(), &PlayerWindow::fullScreenChanged, this,
           &PlayerWindowController::fullScreenChanged);
   connect(window(), &PlayerWindow::activeChanged, playerTitleViewController(),
@@ -95,6 +98,15 @@ void PlayerWindowController::restoreFrame() {
     frame->moveCenter(QGuiApplication::primaryScreen()->availableGeometry().center());
   mWindow->setMinimumSize(mWindow->minimumSize().boundedTo(frame->size()));
   mWindow->setGeometry(*frame);
+  showNearestPreset();
+}
+
+// By the height, as a film's shape may have changed the width.
+void PlayerWindowController::showNearestPreset() {
+  const auto* nearest = std::ranges::min_element(kPresets, {}, [this](const QSize& preset) {
+    return std::abs(preset.height() - mWindow->height());
+  });
+  playerTitleViewController()->showPreset(int(nearest - kPresets));
 }
 
 void PlayerWindowController::showWindow() {

@@ -45,6 +45,7 @@ class PlayerWindowController : public QObject {
   void fullScreenChanged(bool fullScreen);
   void restoreFrame();
   void applyPreset(int preset);
+  void showNearestPreset();
   void resetWindowMinSize(WindowType type);
   void resizeWindowNoBorder();
   void saveWindowSize() const;

@@ -41,6 +41,7 @@ ListPopoverViewController::ListPopoverViewController(QStringList texts, int widt
       tableView(new NUVSubClickableTableView(rowsSource(), this)),
       mRowColor(rowColor) {
   setBackgroundColor(kPanelGrey);
+  setCornerRadius(kPopUpRadius);
   setFixedSize(width, int(items.size()) * (kRowHeight + kRowSpacing) + 2 * kPadding);
   tableView->setGeometry(rect().adjusted(0, kPadding + kRowSpacing / 2, 0, -kPadding));
   tableView->setRowSpacing(kRowSpacing);

@@ -20,6 +20,7 @@ constexpr int kTitleLeft = 24;
 
 MoreMenuViewController::MoreMenuViewController(QWidget* parent) : MVView(parent) {
   setBackgroundColor(kPanelGrey);
+  setCornerRadius(kPopUpRadius);
   setFixedSize(kEntrySize.width(), 2 * (kEntrySize.height() + kPadding));
   addEntry(0, "share", "分享", [this] { shareVideoClick(); });
   addEntry(1, "report", "举报", [this] { reportVideoClick(); });

@@ -27,6 +27,8 @@ constexpr int kFromRight = 5;
 constexpr int kFromTop = 40;
 constexpr int kPadding = 20;
 constexpr int kThanksMs = 2000;
+constexpr char kThanks[] = "感谢您的举报，我们会尽快处理";
+constexpr char kNotSent[] = "举报失败，请稍后重试";
 
 constexpr struct {
   const char* identifier;
@@ -47,14 +49,14 @@ constexpr char kReasonLook[] = R"(
 
 void ReportVideoView::paintEvent(QPaintEvent*) {
   QPainter painter(this);
-  kit::Layer{.background = colorWithString(u"181818"), .cornerRadius = 5}.paint(
+  kit::Layer{.background = kPanelGrey, .cornerRadius = kPopUpRadius}.paint(
       painter, rect().adjusted(3, 3, -3, -3));
 }
 
 ReportVideoViewController::ReportVideoViewController(QWidget* parent)
     : ReportVideoView(parent),
       mFirstView(new QWidget(this)),
-      mSecondView(makeLabel(this, "感谢您的举报，我们会尽快处理", 14)),
+      mSecondView(makeLabel(this, "", 14)),
       mVideoTitleLabel(makeLabel(mFirstView, "", 12, white(0.5))),
       mCommitBtn(makeFilledButton(mFirstView, "提交", kHighlightBlue, [this] { commitReport(); })),
       mReasons(new QButtonGroup(this)) {
@@ -129,14 +131,21 @@ void ReportVideoViewController::checkBtn() { mCommitBtn->setEnabled(mReasons->ch
 
 void ReportVideoViewController::commitReport() {
   if (!mReasons->checkedButton()) return;
+  mCommitBtn->setEnabled(false);
   feedback();
-  mFirstView->hide();
-  mSecondView->show();
-  mCloseTimer.start();
   MVJsonClient::sharedInstance()->reportPV("play_complain_submit");
 }
 
-void ReportVideoViewController::feedback() const {
+// After a refusal the reasons come back, with the viewer's choice.
+void ReportVideoViewController::showOutcome(bool accepted) {
+  mSecondView->setText(accepted ? kThanks : kNotSent);
+  mFirstView->hide();
+  mSecondView->show();
+  mWasAccepted = accepted;
+  mCloseTimer.start();
+}
+
+void ReportVideoViewController::feedback() {
   const QString appInfo =
       QString::fromStdString(SystemInfor::appVersion() + ':' + SystemInfor::osVersion() + ':' +
                              SystemInfor::deviceType()) +
@@ -158,18 +167,32 @@ void ReportVideoViewController::feedback() const {
       {"fromPage", "nuv_pc_mac_举报"},
       {"extra", toString(extra)},
   };
+  const auto isWanted = [self = QPointer(this), resets = mResets] {
+    return self && self->mResets == resets;
+  };
   KgateSDKInterface::sharedClient()->requestWithApiName(
       "kgate.corvana.abird.user.feedback", {}, {}, parameters, 1,
-      [](const QString&, const KgateError&) {},
-      [](const ServiceError& error) { logFailure("feedback", error); });
+      [isWanted, this](const QString&, const KgateError&) {
+        if (isWanted()) showOutcome(true);
+      },
+      [isWanted, this](const ServiceError& error) {
+        logFailure("feedback", error);
+        if (isWanted()) showOutcome(false);
+      });
 }
 
 void ReportVideoViewController::SeekTimeOut() {
+  if (!mWasAccepted) {
+    mSecondView->hide();
+    mFirstView->show();
+    return checkBtn();
+  }
   hide();
   reset();
 }
 
 void ReportVideoViewController::reset() {
+  ++mResets;
   mParam.clear();
   mCloseTimer.stop();
   mSecondView->hide();

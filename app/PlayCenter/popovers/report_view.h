@@ -35,7 +35,8 @@ class ReportVideoViewController : public ReportVideoView {
  private:
   void buildFirstView();
   void checkBtn();
-  void feedback() const;
+  void feedback();
+  void showOutcome(bool accepted);
   void SeekTimeOut();
   QWidget* superView() const;
 
@@ -46,4 +47,6 @@ class ReportVideoViewController : public ReportVideoView {
   QButtonGroup* const mReasons;  // a button's id is its row in the table of reasons
   QVariantMap mParam;
   QTimer mCloseTimer;
+  bool mWasAccepted = false;
+  unsigned mResets = 0;  // an answer to a report from before the last one is dropped
 };

@@ -9,6 +9,7 @@
 #include "app/ComponentCenter/controls/image_button.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
+#include "app/PlayCenter/video_tools/video_files.h"
 #include "app/PlayCenter/views/play_look.h"
 #include "app/kit/images.h"
 
@@ -41,6 +42,7 @@ NUVSubtitlesViewController::NUVSubtitlesViewController(QWidget* parent)
       mDelayTextField(makeLabel(this, "", 12)),
       mDelayPlusButton(makeDelayButton("+", &NUVSubtitlesViewController::plusDelayTime)) {
   setBackgroundColor(kPanelGrey);
+  setCornerRadius(kPopUpRadius);
   setFixedSize(kSize);
   placeSubviews();
   setUpOneShot(mLongPressTimer, kReportPauseMs, [this] { timerAction(); });
@@ -121,7 +123,8 @@ void NUVSubtitlesViewController::chooseOffered() {
 }
 
 void NUVSubtitlesViewController::addSubtitles() {
-  auto* chooser = new QFileDialog(sheetWindow, "选择字幕", {}, "字幕 (*.ass *.ssa)");
+  auto* chooser = new QFileDialog(sheetWindow, "选择字幕", filmFolder,
+                                  fileFilter("字幕", subtitleExtensions()));
   chooser->setAttribute(Qt::WA_DeleteOnClose);
   chooser->setFileMode(QFileDialog::ExistingFile);
   // The popover closes meanwhile, and this panel may be gone when the choice comes.

@@ -24,6 +24,7 @@ class NUVSubtitlesViewController : public MVView {
   void plusDelayTime() { moveDelay(1); }
 
   QPointer<QWidget> sheetWindow;
+  QString filmFolder;  // where the choice of a file begins
   bool subtitleOn = false;
   float delayTime = 0;  // seconds
   QString subtitleName;

@@ -44,12 +44,12 @@ class Slider : public QSlider {
 }  // namespace
 
 VolumeViewController::VolumeViewController(QWidget* parent)
-    : PlayPanelView(0.95, parent),
+    : PlayPanelView(1, parent),
       volumeValueTextField(makeLabel(this, "", 12)),
       volumeSlider(new Slider(this)),
       muteBtn(makeImageButton(this, "voice", "静音", [this] { muteBtnClick(); })) {
   setFixedSize(kSize);
-  setCornerRadius(4);
+  setCornerRadius(kPopUpRadius);
   volumeValueTextField->setAlignment(Qt::AlignCenter);
   auto* pins = new kit::PinLayout(this);
   pins->pin(volumeValueTextField).left().right().top().height(kEndHeight);

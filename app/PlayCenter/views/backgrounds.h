@@ -11,6 +11,20 @@ class PlayPanelView : public BlockMouseEventView {
   }
 };
 
+// Lies between the picture and a bar at that edge, so that the bar can be read over a bright film.
+// It runs out beyond the bar.
+class BarShade : public QWidget {
+ public:
+  BarShade(Qt::Edge edge, int barHeight, QWidget* parent);
+
+ protected:
+  void paintEvent(QPaintEvent* event) override;
+
+ private:
+  const Qt::Edge mEdge;
+  const int mBarHeight;
+};
+
 class ControllerBarView : public PlayPanelView {
  public:
   explicit ControllerBarView(QWidget* parent = nullptr) : PlayPanelView(0.5, parent) {}

@@ -15,6 +15,7 @@ constexpr int kOutlineRadius = 10;
 constexpr int kOutlinedFontSize = 12;
 constexpr QSize kFilledSize(132, 34);
 constexpr int kFilledFontSize = 14;
+constexpr QColor kTextOnGold(0x2b, 0x21, 0x10);
 
 MVImageButton* makeButton(QWidget* parent, std::function<void()> action) {
   auto* button = new MVImageButton(parent);
@@ -83,7 +84,7 @@ MVImageButton* makeFilledButton(QWidget* parent, const QString& title, const QCo
   button->setBorderWidth(1);
   button->setBorderColor(Qt::transparent);
   button->setBorderHighlightColor(white(0.6));
-  button->setNormalTitleColor(Qt::white);
+  button->setNormalTitleColor(color == kMembershipGold ? kTextOnGold : QColor(Qt::white));
   button->setTitle(title);
   return button;
 }

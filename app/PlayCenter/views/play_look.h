@@ -17,6 +17,10 @@ namespace play_look {
 inline constexpr QColor kHighlightBlue(20, 138, 255);
 inline constexpr QColor kMembershipGold(198, 166, 99);
 inline constexpr QColor kPanelGrey(36, 36, 36);
+inline constexpr int kPopUpRadius = 6;
+// Of short texts that lie on the picture.
+inline constexpr QColor kMessageGround(36, 36, 36, 220);
+inline constexpr int kMessageRadius = 4;
 
 QColor withAlpha(QColor color, qreal alpha);
 inline QColor white(qreal alpha) { return withAlpha(Qt::white, alpha); }

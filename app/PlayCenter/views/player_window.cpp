@@ -10,6 +10,7 @@
 #include "app/PlayCenter/video_tools/video_files.h"
 #include "app/kit/desktop.h"
 #include "app/kit/pin_layout.h"
+#include "app/kit/window_edge.h"
 
 namespace {
 
@@ -66,13 +67,14 @@ PlayerWindow::PlayerWindow() : QWidget(nullptr, Qt::Window | Qt::FramelessWindow
   frame.moveCenter(screen()->availableGeometry().center());
   setGeometry(frame);
   addEdgeHandles();
+  new kit::WindowEdge(this);
   connect(qGuiApp, &QGuiApplication::focusWindowChanged, this, [this](const QWindow* focused) {
-    emit activeChanged(focused == windowHandle() || isPopoverOf(focused, this));
+    emit activeChanged(focused == windowHandle() || kit::isPopoverOf(focused, this));
   });
 }
 
 bool PlayerWindow::canSuppportSubtitleType(const QString& extension) {
-  return extension == "ssa" || extension == "ass";
+  return subtitleExtensions().contains(extension);
 }
 
 bool PlayerWindow::canSupportVideoType(const QString& extension) {
@@ -148,11 +150,6 @@ void PlayerWindow::changeEvent(QEvent* event) {
   mWasFullScreen = isFullScreen();
   for (QWidget* handle : mHandles) handle->setHidden(mWasFullScreen);
   emit fullScreenChanged(mWasFullScreen);
-}
-
-bool isPopoverOf(const QWindow* window, const QWidget* view) {
-  return window && window->type() == Qt::Tool &&
-         window->transientParent() == view->window()->windowHandle();
 }
 
 int windowLevel(const QWidget* view) {

@@ -61,9 +61,6 @@ class PlayerWindow : public QWidget {
   bool mWasFullScreen = false;
 };
 
-// Whether it is one of the popovers of the window that the view lies in.
-bool isPopoverOf(const QWindow* window, const QWidget* view);
-
 // The levels of a window that is, or is not, kept above the others.
 inline constexpr int kNormalWindowLevel = 0;
 inline constexpr int kStatusWindowLevel = 25;

@@ -30,6 +30,7 @@ NUVNextTipViewController::NUVNextTipViewController(QWidget* parent)
       subtitle(makeLabel(this, "", 12, white(0.5))) {
   setFixedSize(kTipSize);
   setBackgroundColor(kPanelGrey);
+  setCornerRadius(kPopUpRadius);
   setCursor(Qt::PointingHandCursor);
   imageView->setScaledContents(true);
   nextTitle->setWordWrap(true);
@@ -67,7 +68,9 @@ PlayMessageView::PlayMessageView(QWidget* parent) : QWidget(parent), mTextField(
   mTextField->setTextFormat(Qt::RichText);
   mTextField->setFont(mv_pingfangRegularFontWithSize(kMessageFontSize));
   mTextField->setStyleSheet(
-      "color: white; background: rgba(36, 36, 36, 220); border-radius: 4px; padding: 1px 8px");
+      QString("color: white; background: %1; border-radius: %2px; padding: 1px 8px")
+          .arg(kMessageGround.name(QColor::HexArgb))
+          .arg(kMessageRadius));
   auto* row = new QHBoxLayout(this);
   row->setContentsMargins(kMessageInset, 0, 0, 0);
   row->addWidget(mTextField, 0, Qt::AlignLeft | Qt::AlignVCenter);
