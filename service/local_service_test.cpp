@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <fstream>
 #include <future>
 
 #include "common/osal/whole_file.h"
@@ -156,6 +157,15 @@ TEST_F(Service, AFilmKeepsItsIdWhenItIsRenamedOrMoved) {
   rename(mFilms / "copy.mp4", mFilms / "a third name.mp4");
   EXPECT_EQ(idOf("another name"), id);
   EXPECT_EQ(idOf("a third name"), copy);
+}
+
+TEST_F(Service, ADownloadThatGrowsWhileItPlaysKeepsItsAddress) {
+  const std::string id = idOf("a film");
+  const std::string address = playInfo("vid=" + id)["stream"][0]["segs"][0]["cdn_url"].asString();
+  std::ofstream(mFilms / "a film.mp4", std::ios::app) << std::string(10'000, '\0');
+  create_directory(mFilms / "news");  // makes the service look again at once
+  EXPECT_EQ(idOf("a film"), id);
+  EXPECT_LT(get(address).status, 400);
 }
 
 TEST_F(Service, AFilmThatIsLargeOrCannotBeCutIsServedAsItLies) {

@@ -3,6 +3,7 @@
 #include <glib.h>
 
 #include <algorithm>
+#include <map>
 #include <memory>
 #include <set>
 #include <sstream>
@@ -77,24 +78,26 @@ int numberIn(const std::string& numeral) {
   return total + digit;
 }
 
-std::string withoutEdges(const std::string& text) {
-  constexpr const char* kEdges = " -.,_:[](){}";
-  const size_t first = text.find_first_not_of(kEdges);
-  if (first == text.npos) return "";
-  const size_t last = text.find_last_not_of(" -,_:[({");
-  return last < first ? "" : text.substr(first, last + 1 - first);
+std::string withoutEnd(const std::string& text) {
+  return text.substr(0, text.find_last_not_of(" -,_:[({") + 1);
 }
 
-// What a release's name says about its picture and its makers.
+std::string withoutEdges(const std::string& text) {
+  const size_t first = text.find_first_not_of(" -.,_:[](){}");
+  return first == text.npos ? "" : withoutEnd(text.substr(first));
+}
+
+// What a release's name says about its picture and its makers. "Proper" may also be a title's word.
 std::string withoutRelease(const std::string& title) {
   static const Pattern release(
       "[ (\\[-]*" WORD("\\d{3,4}[pi]|uhd|blu-?ray|web-?dl|webrip|hdtv|dvdrip|b[dr]rip|"
-                       "[xh] ?26[45]|hevc|remux|proper|repack") ".*$");
-  return withoutEdges(release.removedFrom(title));
+                       "[xh] ?26[45]|hevc|remux|ma10p|cd ?\\d|(?-i:PROPER|REPACK)") ".*$");
+  return withoutEnd(release.removedFrom(title));
 }
 
 EpisodeName readMatch(const Pattern::Match& match) {
-  EpisodeName name{withoutEdges(match["show"]), {}, {}, withoutRelease(match["title"])};
+  EpisodeName name{
+      withoutEdges(match["show"]), {}, {}, withoutRelease(withoutEdges(match["title"]))};
   if (const std::string season = match["season"]; !season.empty()) name.season = numberIn(season);
   if (const std::string number = match["number"]; !number.empty()) name.number = numberIn(number);
   return name;
@@ -111,6 +114,13 @@ std::string yearIn(const std::string& name) {
   return year.match(name)["year"];
 }
 
+// As cameras, phones and daily shows put it into their names.
+bool hasDate(const std::string& name) {
+  static const Pattern date(
+      "(?<!\\d)(?:19|20)\\d\\d([-. ]?)(?:0\\d|1[0-2])\\1(?:[0-2]\\d|3[01])(?!\\d)");
+  return date.isIn(name);
+}
+
 size_t sharedStart(const std::vector<std::string>& names) {
   size_t length = names[0].size();
   for (const std::string& name : names) {
@@ -120,6 +130,32 @@ size_t sharedStart(const std::vector<std::string>& names) {
   }
   while (length > 0 && g_ascii_isdigit(names[0][length - 1])) --length;
   return length;
+}
+
+// Empty unless all of them count on.
+std::vector<EpisodeName> countAll(const std::vector<std::string>& shown) {
+  if (shown.size() < 2) return {};
+  const size_t start = sharedStart(shown);
+
+  std::vector<EpisodeName> episodes;
+  std::set<int> numbers;
+  std::set<std::string> years;
+  for (const std::string& name : shown) {
+    const size_t end = std::min(name.find_first_not_of("0123456789", start), name.size());
+    const auto number = ParseInteger(name.substr(start, end - start));
+    const std::string rest = name.substr(end);
+    if (!number || end - start > 4 || !yearIn(name.substr(start, 4)).empty()) return {};
+    if (hasDate(name)) return {};
+    if (!numbers.insert(static_cast<int>(*number)).second) return {};
+    years.insert(yearIn(rest));
+    episodes.push_back(
+        {.number = static_cast<int>(*number), .title = withoutRelease(withoutEdges(rest))});
+  }
+  constexpr int kMostLeftOut = 3;  // so many times as many numbers as files
+  const bool countOn =
+      *numbers.rbegin() - *numbers.begin() <= kMostLeftOut * static_cast<int>(numbers.size());
+  // Films of several years whose titles begin with a number.
+  return countOn && years.size() == 1 ? episodes : std::vector<EpisodeName>();
 }
 
 }  // namespace
@@ -133,6 +169,12 @@ std::string shownName(const std::string& name) {
   std::string joined;
   for (std::string word; words >> word;) joined += (joined.empty() ? "" : " ") + word;
   return joined.empty() ? validUtf8(name) : joined;
+}
+
+std::string titleName(const std::string& name) {
+  const std::string shown = shownName(name);
+  const std::string title = withoutRelease(shown);
+  return title.empty() ? shown : title;
 }
 
 std::string naturalKey(const std::string& name) {
@@ -181,28 +223,31 @@ std::optional<EpisodeName> seasonName(const std::string& name) {
 }
 
 std::vector<EpisodeName> countedNames(const std::vector<std::string>& names) {
-  if (names.size() < 2) return {};
   std::vector<std::string> shown;
   for (const std::string& name : names) shown.push_back(withoutMakers(shownName(name)));
-  const size_t start = sharedStart(shown);
+  if (auto all = countAll(shown); !all.empty()) return all;
 
-  std::vector<EpisodeName> episodes;
-  std::set<int> numbers;
-  std::set<std::string> years;
-  for (const std::string& name : shown) {
-    const size_t end = std::min(name.find_first_not_of("0123456789", start), name.size());
-    const auto number = ParseInteger(name.substr(start, end - start));
-    const std::string rest = name.substr(end);
-    if (!number || end - start > 4 || !yearIn(name.substr(start, 4)).empty()) return {};
-    if (!numbers.insert(static_cast<int>(*number)).second) return {};
-    years.insert(yearIn(rest));
-    episodes.push_back({.number = static_cast<int>(*number), .title = withoutRelease(rest)});
+  // Episodes, and something else of their show.
+  std::map<std::string, std::vector<size_t>> byStart;  // what stands before the first digit
+  for (size_t i = 0; i < shown.size(); ++i) {
+    if (const size_t digit = shown[i].find_first_of("0123456789"); digit != std::string::npos)
+      byStart[shown[i].substr(0, digit)].push_back(i);
   }
-  constexpr int kMostLeftOut = 3;  // so many times as many numbers as files
-  const bool countOn =
-      *numbers.rbegin() - *numbers.begin() <= kMostLeftOut * static_cast<int>(numbers.size());
-  // Films of several years whose titles begin with a number.
-  return countOn && years.size() == 1 ? episodes : std::vector<EpisodeName>();
+  for (const auto& [start, places] : byStart) {
+    const auto isOfShow = [&](const std::string& name) {
+      return folded(name).starts_with(folded(start));
+    };
+    if (places.size() * 2 <= names.size() || !std::ranges::all_of(shown, isOfShow)) continue;
+    std::vector<std::string> counting;
+    for (const size_t place : places) counting.push_back(shown[place]);
+    const std::vector<EpisodeName> counted = countAll(counting);
+    // "Film", "Film 2" and "Film 3" are films.
+    if (std::ranges::none_of(counted, [](const auto& name) { return name.number <= 1; })) continue;
+    std::vector<EpisodeName> episodes(names.size());
+    for (size_t i = 0; i < places.size(); ++i) episodes[places[i]] = counted[i];
+    return episodes;
+  }
+  return {};
 }
 
 NameKind kindOfFile(const std::string& name) {
@@ -210,6 +255,7 @@ NameKind kindOfFile(const std::string& name) {
   static const Pattern extra(
       "^(?:trailer|teaser|featurette|bonus|花絮|预告片?)[ -]?\\d*$|"
       "^(?:making[ -]of|behind the scenes|deleted scenes?)(?![a-z0-9])|"
+      "(?<![a-z0-9])(?:nc(?:op|ed)\\d*|cd ?[2-9])(?![a-z0-9])|"
       "(?<![a-z0-9])(?:trailer|teaser|featurette|making[ -]of|behind ?the ?scenes|"
       "deleted scenes?|花絮|预告片?)[ -]?\\d*[)\\]]?$|"
       "-(?:deleted|interview|scene|short|other|extra)s?$");
@@ -226,6 +272,11 @@ NameKind kindOfFolder(const std::string& name) {
   const std::string words = folded(name);
   if (sample.isIn(words)) return NameKind::kSample;
   return extra.isIn(words) ? NameKind::kExtra : NameKind::kFilm;
+}
+
+bool isSubtitleFolder(const std::string& name) {
+  static const Pattern subtitles("^(?:subs?|subtitles?|字幕)$");
+  return subtitles.isIn(folded(name));
 }
 
 bool isShelfName(const std::string& name) {

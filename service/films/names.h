@@ -9,6 +9,8 @@ namespace service {
 
 // As people read it: dots and underscores that stand for blanks are blanks.
 std::string shownName(const std::string& name);
+// The same, without what a release's name says about its picture and its makers.
+std::string titleName(const std::string& name);
 
 // Sorts "2" before "10", whatever the case, the accents and the blanks.
 std::string naturalKey(const std::string& name);
@@ -25,9 +27,10 @@ std::optional<EpisodeName> episodeName(const std::string& name);
 // Of a folder such as "Season 01", "Show.S01" or "第一季".
 std::optional<EpisodeName> seasonName(const std::string& name);
 // Of names that differ in their numbers and count on: "01 Pilot", "02 …", or "part 1", "part 2" …
-// Empty when these don't.
+// Those that belong to them without a number have none here. Empty when the names don't count on.
 std::vector<EpisodeName> countedNames(const std::vector<std::string>& names);
 
+// An extra is what comes with a film, such as a trailer, or the second CD of one.
 enum class NameKind { kFilm, kExtra, kSample };
 NameKind kindOfFile(const std::string& name);
 NameKind kindOfFolder(const std::string& name);
@@ -35,6 +38,7 @@ NameKind kindOfFolder(const std::string& name);
 bool isShelfName(const std::string& name);
 // "movie", "video_ts", "00800" …: the folder tells more.
 bool isBareFileName(const std::string& name);
+bool isSubtitleFolder(const std::string& name);
 bool hasYear(const std::string& name);
 
 // The code, such as "zh", of the language that a word among these names; empty without one.

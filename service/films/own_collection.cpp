@@ -204,6 +204,7 @@ void OwnCollection::Follower::read(OwnFiles& files) {
   }
   for (size_t first = 0; first < unread.size() && !mIsStopped; first += kBatch) {
     inParallel(std::min(kBatch, unread.size() - first), [&](size_t i) {
+      if (mIsStopped) return;
       probe(mFolder, *unread[first + i]);
       noteAnswer();
     });

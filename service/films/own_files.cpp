@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <map>
 #include <mutex>
 #include <set>
@@ -20,6 +21,8 @@ namespace service {
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
 
 constexpr std::string_view kFilmEndings[] = {".mp4", ".flv", ".m4v", ".mkv",  ".mov", ".webm",
                                              ".avi", ".ts",  ".mts", ".m2ts", ".mpg", ".mpeg",
@@ -27,10 +30,15 @@ constexpr std::string_view kFilmEndings[] = {".mp4", ".flv", ".m4v", ".mkv",  ".
 constexpr std::string_view kSubtitleEndings[] = {".srt", ".ass", ".ssa", ".vtt"};
 constexpr const char* kFilmLine = "film";
 constexpr const char* kSubtitleLine = "subtitle";
+// What other systems and network drives keep for themselves, such as deleted films.
+constexpr std::string_view kSystemFolders[] = {
+    "$RECYCLE.BIN", "RECYCLER",  "System Volume Information", "#recycle", "@Recycle", "@eaDir",
+    "#snapshot",    "lost+found"};
 constexpr int kDeepestFolder = 12;
 constexpr size_t kThreads = 8;
+constexpr size_t kMostThreads = 32;  // while the drive keeps them waiting
+constexpr auto kSlowAnswer = 3ms;
 constexpr size_t kBlock = 4096;
-constexpr int64_t kBlocks = 3;  // the first, one from the middle and the last
 
 bool endsIn(const fs::path& file, const auto& endings) {
   return std::ranges::count(endings, LowerCase(file.extension().native())) > 0;
@@ -53,7 +61,8 @@ Listing list(const fs::path& root, const std::string& path) {
   for (fs::directory_iterator each(root / path, error); !error && each != end(each);
        each.increment(error)) {
     const fs::path name = each->path().filename();
-    if (name.native().starts_with('.')) continue;
+    if (name.native().starts_with('.') || std::ranges::count(kSystemFolders, name.native()))
+      continue;
     if (each->is_directory(ignored)) {
       listing.folders.push_back(path / name);
     } else if (endsIn(name, kFilmEndings)) {
@@ -72,20 +81,23 @@ const OwnFile* findFile(const OwnFiles& files, const std::string& path) {
 
 constexpr const char* kUnreadable = "-";
 
+// Of its size and a block from its middle, where no two films are alike. Each further block would
+// cost a slow drive one more answer for each film.
 std::string printOf(const fs::path& file, int64_t size) {
   const int descriptor = open(file.c_str(), O_RDONLY | O_CLOEXEC);
   if (descriptor < 0) return kUnreadable;
-  std::string sample = std::to_string(size) + " ";
   std::array<char, kBlock> block;
-  bool isRead = true;
-  for (int64_t i = 0; i < kBlocks; ++i) {
-    const int64_t last = std::max<int64_t>(size - static_cast<int64_t>(kBlock), 0);
-    const ssize_t count = pread(descriptor, block.data(), kBlock, last * i / (kBlocks - 1));
-    isRead = isRead && count >= 0;
-    if (count > 0) sample.append(block.data(), count);
-  }
+  const int64_t middle = std::max<int64_t>(size - static_cast<int64_t>(kBlock), 0) / 2;
+  const ssize_t count = pread(descriptor, block.data(), kBlock, middle);
   close(descriptor);
-  return isRead ? md5Text(sample).substr(0, 16) : kUnreadable;
+  if (count < 0) return kUnreadable;
+  return md5Text(std::to_string(size) + " " + std::string(block.data(), count)).substr(0, 16);
+}
+
+// A download or a recording that was still being written when it was `before`.
+bool continues(const OwnFile& before, const OwnFile& file, const fs::path& path) {
+  return file.size == before.size ||
+         (file.size > before.size && printOf(path, before.size) == before.print);
 }
 
 }  // namespace
@@ -96,8 +108,15 @@ void inParallel(size_t count, const std::function<void(size_t)>& work) {
     for (size_t i; (i = next++) < count;) work(i);
   };
   std::vector<std::jthread> helpers;
-  for (size_t thread = 1; thread < std::min(count, kThreads); ++thread) helpers.emplace_back(run);
-  run();
+  const auto addHelpers = [&] {
+    for (size_t i = 1; i < std::min(count, kThreads); ++i) helpers.emplace_back(run);
+  };
+  addHelpers();
+  for (size_t i; (i = next++) < count;) {
+    const auto start = Clock::now();
+    work(i);
+    if (Clock::now() - start > kSlowAnswer && helpers.size() < kMostThreads) addHelpers();
+  }
 }
 
 OwnFiles listOwnFiles(const fs::path& folder, const OwnFiles& known,
@@ -147,9 +166,16 @@ std::vector<OwnFile> vanishedFrom(const OwnFiles& files, const std::vector<OwnFi
 
 bool identify(const fs::path& folder, const std::vector<OwnFile>& known, OwnFiles& files,
               const std::function<bool()>& isEnough) {
+  std::map<std::string_view, const OwnFile*> knownByPath;
+  for (const OwnFile& file : known) knownByPath.emplace(file.path, &file);
   inParallel(files.films.size(), [&](size_t i) {
     OwnFile& file = files.films[i];
-    if (file.print.empty() && !isEnough()) file.print = printOf(folder / file.path, file.size);
+    if (!file.print.empty() || isEnough()) return;
+    const fs::path path = folder / file.path;
+    file.print = printOf(path, file.size);
+    const auto before = knownByPath.find(file.path);
+    if (before != knownByPath.end() && continues(*before->second, file, path))
+      file.id = before->second->id;
   });
   std::erase_if(files.films, [](const OwnFile& file) { return file.print == kUnreadable; });
 

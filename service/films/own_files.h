@@ -17,7 +17,7 @@ struct OwnFile {
   int64_t size = 0;
   int64_t time = 0;        // of its last change, in nanoseconds since 1970
   std::string print = {};  // of its content: copies have the same
-  std::string id = {};     // stays when the file is renamed or moved; empty until it is read
+  std::string id = {};     // stays when the file moves or grows; empty until it is read
   bool isProbed = false;
   FilmFacts facts = {};  // without a width it is no film that can be served
 
@@ -43,9 +43,9 @@ void inParallel(size_t count, const std::function<void(size_t)>& work);
 OwnFiles listOwnFiles(const std::filesystem::path& folder, const OwnFiles& known,
                       const std::function<void()>& onAnswer);
 
-// Gives new files their ids. One that has only moved since `known` keeps its id. Leaves out those
-// that can't be read; the rest waits for the next call when `isEnough` says so. True when all have
-// their ids.
+// Gives new files their ids. One that has only moved or grown since `known` keeps its id. Leaves
+// out those that can't be read; the rest waits for the next call when `isEnough` says so. True when
+// all have their ids.
 bool identify(const std::filesystem::path& folder, const std::vector<OwnFile>& known,
               OwnFiles& files, const std::function<bool()>& isEnough);
 

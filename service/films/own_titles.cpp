@@ -133,7 +133,7 @@ Parts seasonOf(const Folder& folder, std::optional<int> season) {
   for (size_t i = 0; i < films.size(); ++i) {
     const std::string stem = stemOf(*films[i]);
     Part part{films[i], episodeName(stem).value_or(EpisodeName{.title = shownName(stem)})};
-    if (!part.name.number && !counted.empty()) part.name = counted[i];
+    if (!part.name.number && !counted.empty() && counted[i].number) part.name = counted[i];
     if (!part.name.season) part.name.season = season;
     parts.push_back(part);
   }
@@ -152,15 +152,26 @@ std::string filmTitle(const Folder& folder, const OwnFile& film) {
   const bool isOfFolder = !folder.name.empty() && !isShelfName(folder.name) &&
                           (hasYear(folder.name) || isBareFileName(stem) ||
                            startsAlike(shownName(folder.name), shownName(stem)));
-  return shownName(isOfFolder ? folder.name : stem);
+  return titleName(isOfFolder ? folder.name : stem);
+}
+
+// Where it would lie beside its film, without its ending: "Subs/Film/2_English.srt" is that of
+// "Film" as well as "Film.en.srt".
+std::string subtitleKey(const fs::path& path) {
+  fs::path key;
+  for (const fs::path& part : path.parent_path()) {
+    if (!isSubtitleFolder(part)) key /= part;
+  }
+  return key / path.stem();
 }
 
 class Shelves {
  public:
   Shelves(const OwnFiles& files, const fs::path& root, const std::string& language)
-      : mFiles(files), mRoot(root), mLanguage(language) {
+      : mRoot(root), mLanguage(language) {
     for (const OwnFile& file : files.films)
       mStems.insert(fs::path(file.path).replace_extension().native());
+    for (const std::string& path : files.subtitles) mSubtitles.emplace(subtitleKey(path), path);
   }
 
   void add(const Folder& folder);
@@ -185,13 +196,15 @@ class Shelves {
   static bool isOneShow(const Folder& folder, Content& content);
   void addShow(const std::string& name, Parts parts);
   void addFilm(const std::string& name, const OwnFile& film, const Parts& extras);
+  void tellApart();
   Video videoOf(const OwnFile& file, const std::string& name) const;
-  std::vector<Subtitle> subtitlesOf(const OwnFile& file) const;
+  std::vector<Subtitle> subtitlesOf(const OwnFile& file, bool isAlone) const;
+  bool isOfAnotherFilm(const std::string& subtitle, const std::string& film) const;
 
-  const OwnFiles& mFiles;
   const fs::path mRoot;
   const std::string mLanguage;
-  std::set<std::string> mStems;  // paths of all films, without their endings
+  std::set<std::string> mStems;                        // paths of all films, without their endings
+  std::multimap<std::string, std::string> mSubtitles;  // paths by subtitleKey
   std::vector<Title> mTitles;
 };
 
@@ -242,9 +255,15 @@ bool Shelves::isOneShow(const Folder& folder, Content& content) {
   if (folder.name.empty() || isShelfName(folder.name)) return false;
   if (content.shows.empty()) {
     const std::vector<EpisodeName> counted = countedNames(stemsOf(content.films));
-    for (size_t i = 0; i < counted.size(); ++i)
-      content.show("").push_back({content.films[i], counted[i]});
-    if (!counted.empty()) content.films.clear();
+    std::vector<const OwnFile*> others;
+    for (size_t i = 0; i < counted.size(); ++i) {
+      if (counted[i].number) {
+        content.show("").push_back({content.films[i], counted[i]});
+      } else {
+        others.push_back(content.films[i]);
+      }
+    }
+    if (!counted.empty()) content.films = others;
   }
   // "Season 1" beside "Show S02E01".
   if (content.shows.size() == 2 && content.shows.contains("")) {
@@ -259,7 +278,7 @@ bool Shelves::isOneShow(const Folder& folder, Content& content) {
 
 void Shelves::add(const Folder& folder) {
   if (const auto files = filmOfDisc(folder); !files.empty()) {
-    addFilm(shownName(folder.name.empty() ? mRoot.filename().native() : folder.name), *files[0],
+    addFilm(titleName(folder.name.empty() ? mRoot.filename().native() : folder.name), *files[0],
             {});
     Video& film = mTitles.back().videos[0];
     for (const OwnFile* further : std::span(files).subspan(1)) {
@@ -284,14 +303,14 @@ void Shelves::add(const Folder& folder) {
     Parts parts = std::move(content.shows.begin()->second.second);
     append(parts, extrasOf(content.films));
     append(parts, extras);
-    addShow(shownName(folder.name), std::move(parts));
+    addShow(titleName(folder.name), std::move(parts));
   } else {
     for (auto& [key, show] : content.shows) {
-      const std::string name = show.first.empty() ? shownName(folder.name) : show.first;
+      const std::string name = show.first.empty() ? titleName(folder.name) : show.first;
       addShow(name.empty() ? shownName(mRoot.filename()) : name, std::move(show.second));
     }
     for (const OwnFile* film : content.films) {
-      const std::string name = isFilm ? filmTitle(folder, *film) : shownName(stemOf(*film));
+      const std::string name = isFilm ? filmTitle(folder, *film) : titleName(stemOf(*film));
       Parts own;
       std::erase_if(extras, [&](const Part& extra) {
         const bool isIts = isFilm || folded(extra.name.title).starts_with(folded(name) + " ");
@@ -299,6 +318,7 @@ void Shelves::add(const Folder& folder) {
         return isIts;
       });
       addFilm(name, *film, own);
+      if (isFilm) mTitles.back().videos[0].subtitles = subtitlesOf(*film, true);
     }
     for (const Part& extra : extras) addFilm(extra.name.title, *extra.file, {});
   }
@@ -349,24 +369,33 @@ void Shelves::addFilm(const std::string& name, const OwnFile& film, const Parts&
 
 Video Shelves::videoOf(const OwnFile& file, const std::string& name) const {
   Video video{file.id, name, 1, mRoot / file.path};
-  video.subtitles = subtitlesOf(file);
+  video.subtitles = subtitlesOf(file, false);
   video.pathId = "V" + md5Text(file.path).substr(0, 16);
   video.milliseconds = file.facts.milliseconds;
   video.height = file.facts.height;
   return video;
 }
 
-// "NAME.srt", or with a language between: "NAME.en.srt". "NAME.2.srt" may be another film's.
-std::vector<Subtitle> Shelves::subtitlesOf(const OwnFile& file) const {
+// "NAME.2.srt" may be that of "NAME.2.mkv".
+bool Shelves::isOfAnotherFilm(const std::string& subtitle, const std::string& film) const {
+  const std::string withoutLanguage = fs::path(subtitle).replace_extension();
+  return subtitle != film && (mStems.contains(subtitle) ||
+                              (withoutLanguage != film && mStems.contains(withoutLanguage)));
+}
+
+// "NAME.srt", or with a language between: "NAME.en.srt". A film that has its folder alone has all
+// that lie in it.
+std::vector<Subtitle> Shelves::subtitlesOf(const OwnFile& file, bool isAlone) const {
   const std::string stem = fs::path(file.path).replace_extension();
-  const std::string start = stem + ".";
+  const std::string start = isAlone ? fs::path(stem).parent_path() / "" : fs::path(stem);
   std::vector<Subtitle> subtitles;
-  for (auto each = std::ranges::lower_bound(mFiles.subtitles, start);
-       each != mFiles.subtitles.end() && each->starts_with(start); ++each) {
-    const std::string own = fs::path(*each).replace_extension();
-    if (own != stem && mStems.contains(own)) continue;
-    subtitles.push_back(
-        {mRoot / *each, languageIn(own.substr(std::min(start.size(), own.size())))});
+  for (auto each = mSubtitles.lower_bound(start);
+       each != mSubtitles.end() && each->first.starts_with(start); ++each) {
+    const auto& [key, path] = *each;
+    const bool isNamedSo = key.starts_with(stem);
+    const std::string rest = key.substr(isNamedSo ? stem.size() : start.size());
+    const bool isIts = isAlone || rest.empty() || rest[0] == '.' || rest[0] == '/';
+    if (isIts && !isOfAnotherFilm(key, stem)) subtitles.push_back({mRoot / path, languageIn(rest)});
   }
   const auto rank = [&](const Subtitle& subtitle) {
     return subtitle.language == mLanguage ? 0
@@ -378,7 +407,18 @@ std::vector<Subtitle> Shelves::subtitlesOf(const OwnFile& file) const {
   return subtitles;
 }
 
+// Two versions of a film have their files' whole names.
+void Shelves::tellApart() {
+  std::map<std::string, int> uses;
+  for (const Title& title : mTitles) ++uses[title.name];
+  for (Title& title : mTitles) {
+    if (title.isShow || uses[title.name] == 1) continue;
+    title.name = title.videos[0].name = shownName(title.videos[0].file.stem());
+  }
+}
+
 std::vector<Title> Shelves::take() {
+  tellApart();
   std::vector<std::pair<std::string, size_t>> order;
   for (size_t i = 0; i < mTitles.size(); ++i) order.emplace_back(naturalKey(mTitles[i].name), i);
   std::ranges::sort(order);

@@ -85,6 +85,29 @@ TEST(OwnTitles, FollowTheFoldersThatPeopleHave) {
        {"Alien/BDMV/STREAM/00001.m2ts", "Alien/BDMV/STREAM/the largest.m2ts",
         "Heat/VIDEO_TS/VTS_01_1.VOB"},
        {"Alien", "Heat"}},
+      {"an animation in brackets, with its opening",
+       {"[Makers] Mushishi [Ma10p_1080p]/[Makers] Mushishi [01][Ma10p_1080p][flac].mkv",
+        "[Makers] Mushishi [Ma10p_1080p]/[Makers] Mushishi [02][Ma10p_1080p][flac].mkv",
+        "[Makers] Mushishi [Ma10p_1080p]/[Makers] Mushishi [NCOP][Ma10p_1080p][flac].mkv"},
+       {"[Makers] Mushishi: 第1集, 第2集, [NCOP][Ma10p 1080p][flac]"}},
+      {"episodes with something else of their show",
+       {"火影/01.mkv", "火影/02.mkv", "火影/03.mkv", "火影/剧场版.mkv"},
+       {"火影: 第1集, 第2集, 第3集, 剧场版"}},
+      {"a film and its sequels",
+       {"Rocky/Rocky.mkv", "Rocky/Rocky 2.mkv", "Rocky/Rocky 3.mkv", "Rocky/Rocky 4.mkv"},
+       {"Rocky", "Rocky 2", "Rocky 3", "Rocky 4"}},
+      {"what a phone and a camera name by the date",
+       {"Phone/VID-20230101-WA0001.mp4", "Phone/VID-20230101-WA0002.mp4",
+        "Screen/from 2023-01-05 10-11.webm", "Screen/from 2023-01-06 10-11.webm"},
+       {"from 2023-01-05 10-11", "from 2023-01-06 10-11", "VID-20230101-WA0001",
+        "VID-20230101-WA0002"}},
+      {"releases, two of them of one film",
+       {"1917.2019.1080p.BluRay.x264-MAKERS.mkv", "[REC].2007.720p.mkv", "Dune - 1080p.mkv",
+        "Dune - 2160p.mkv", "A.Proper.Man.mkv"},
+       {"1917 2019", "A Proper Man", "Dune - 1080p", "Dune - 2160p", "[REC] 2007"}},
+      {"a film on two CDs",
+       {"Heat.CD1.avi", "Heat.CD2.avi", "Alien (1979)/a.CD1.avi", "Alien (1979)/a.CD2.avi"},
+       {"Alien (1979): Alien (1979), a CD2", "Heat: Heat, CD2"}},
       {"a film in a folder that tells of something else",
        {"Action/Heat.mkv", "To Live/movie.mkv"},
        {"Heat", "To Live"}},
@@ -115,6 +138,23 @@ TEST(OwnTitles, TheDesktopsLanguageComesFirstThenEnglish) {
     ASSERT_EQ(film->videos[0].subtitles.size(), 3u);
     EXPECT_EQ(film->videos[0].subtitles[0].file.filename(), c.first);
   }
+}
+
+TEST(OwnTitles, SubtitlesMayLieInAFolderOfTheirOwn) {
+  const auto titles =
+      titlesOf(filesAt({"Heat/heat.1995.mkv", "Heat/english.srt", "Heat/heat-trailer.mkv",
+                        "Heat/heat-trailer.srt", "Dark/Dark.S01E01.mkv", "Dark/Dark.S01E02.mkv",
+                        "Dark/Subs/Dark.S01E01/2_English.srt", "Dark/Subs/Dark.S01E02.de.srt"}),
+               "/films", "en");
+  Lines found;
+  for (const Title& title : titles) {
+    for (const Video& video : title.videos) {
+      for (const Subtitle& subtitle : video.subtitles)
+        found.push_back(video.file.stem().native() + " " + subtitle.file.stem().native());
+    }
+  }
+  EXPECT_EQ(found, (Lines{"Dark.S01E01 2_English", "Dark.S01E02 Dark.S01E02.de",
+                          "heat.1995 english", "heat-trailer heat-trailer"}));
 }
 
 }  // namespace
