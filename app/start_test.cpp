@@ -73,15 +73,33 @@ TEST(Start, WithAnotherServiceEndsNoFilmUnasked) {
   EXPECT_TRUE(hasLaunched(second));
 }
 
+// The first that it has started.
+std::filesystem::path childOf(const ChildProcess& program) {
+  const std::string id = std::to_string(program.pid());
+  const std::string children = ReadWholeFile("/proc/" + id + "/task/" + id + "/children").value();
+  return "/proc/" + children.substr(0, children.find(' '));
+}
+
+TEST(Start, BringsALocalServiceThatComesBackUnderItsAddress) {
+  const support::ScopedVariable service("MIRVO_SERVICE", std::nullopt);
+  const support::TempHome home;
+  ChildProcess program({MIRVO_PROGRAM}, home.path());
+  ASSERT_TRUE(hasLaunched(program));
+  const std::filesystem::path killed = childOf(program);
+  kill(std::stoi(killed.filename()), SIGKILL);
+  EXPECT_TRUE(support::waitUntil([&] {
+    const std::string id = std::to_string(program.pid());
+    return std::system(("pgrep -P " + id + " -f 'mirvo_service --port' >/dev/null").c_str()) == 0;
+  }));
+}
+
 TEST(Start, BringsTheLocalServiceAndEndsItHoweverItEnds) {
   const support::ScopedVariable service("MIRVO_SERVICE", std::nullopt);
   for (const int signal : {SIGTERM, SIGKILL}) {
     const support::TempHome home;
     ChildProcess program({MIRVO_PROGRAM}, home.path());
     ASSERT_TRUE(hasLaunched(program));
-    const std::string id = std::to_string(program.pid());
-    const std::string children = ReadWholeFile("/proc/" + id + "/task/" + id + "/children").value();
-    const std::filesystem::path child = "/proc/" + children.substr(0, children.find(' '));
+    const std::filesystem::path child = childOf(program);
     EXPECT_EQ(ReadWholeFile(child / "comm"), "mirvo_service\n");
     kill(program.pid(), signal);
     EXPECT_TRUE(support::waitUntil([&] { return !exists(child / "exe"); }));

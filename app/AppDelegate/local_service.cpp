@@ -3,7 +3,10 @@
 #include <sys/prctl.h>
 
 #include <QCoreApplication>
+#include <QTimer>
+#include <QUrl>
 
+#include <chrono>
 #include <csignal>
 
 #include "common/osal/service_settings.h"
@@ -11,6 +14,7 @@
 namespace {
 
 constexpr char kAddress[] = "MIRVO_SERVICE";
+constexpr std::chrono::seconds kRestAfterEnd{1};
 
 // A proxy elsewhere can't reach this machine's service.
 void exceptFromProxies() {
@@ -22,6 +26,7 @@ void exceptFromProxies() {
 }  // namespace
 
 LocalService::~LocalService() {
+  mProcess.disconnect();
   mProcess.terminate();
   mProcess.waitForFinished();
 }
@@ -36,6 +41,17 @@ void LocalService::start() {
     return qWarning("The local service did not start: %s", qUtf8Printable(mProcess.errorString()));
   }
   // Only threads of Qt run yet, which read the environment under Qt's lock.
-  qputenv(kAddress, mProcess.readLine().trimmed());
+  const QByteArray address = mProcess.readLine().trimmed();
+  qputenv(kAddress, address);
   exceptFromProxies();
+  keepRunning(QUrl(QString::fromUtf8(address)).port());
+}
+
+// All that the client knows of the service has its port.
+void LocalService::keepRunning(int port) {
+  QObject::connect(&mProcess, &QProcess::finished, &mProcess, [this, port] {
+    mProcess.setArguments({"--port", QString::number(port)});
+    qWarning("The local service has ended, and starts again");
+    QTimer::singleShot(kRestAfterEnd, &mProcess, [this] { mProcess.start(QIODevice::ReadOnly); });
+  });
 }

@@ -11,5 +11,7 @@ class LocalService {
   void start();
 
  private:
+  void keepRunning(int port);
+
   QProcess mProcess;
 };

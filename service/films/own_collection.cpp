@@ -202,6 +202,8 @@ void OwnCollection::Follower::read(OwnFiles& files) {
   for (OwnFile& file : files.films) {
     if (!file.isProbed) unread.push_back(&file);
   }
+  // The home page begins with the newest, among which are downloads that can't be played yet.
+  std::ranges::stable_sort(unread, std::greater(), &OwnFile::time);
   for (size_t first = 0; first < unread.size() && !mIsStopped; first += kBatch) {
     inParallel(std::min(kBatch, unread.size() - first), [&](size_t i) {
       if (mIsStopped) return;
