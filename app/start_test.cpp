@@ -3,6 +3,8 @@
 #include <csignal>
 #include <fstream>
 
+#include "app/DB/page_records.h"
+#include "app/DB/realm_fetcher.h"
 #include "common/osal/product_folders.h"
 #include "common/osal/whole_file.h"
 #include "tests/support/child_process.h"
@@ -129,19 +131,22 @@ TEST(Start, LoadsNoLibraryThatOnlyPagesOrFilmsNeed) {
     EXPECT_EQ(libraries->find(late), std::string::npos) << late;
 }
 
-TEST(Start, OnlyTheThirdAfterTwoKillsHasANewDatabase) {
+TEST(Start, TheThirdAfterTwoKillsDropsTheStoredPagesAndKeepsTheRest) {
+  NUVRealmFetcher* const films = NUVRealmFetcher::sharedInstance();
   for (const int signal : {SIGKILL, SIGTERM}) {
     const support::TempHome home;
     std::ofstream(home / "film.mp4") << "no film";
-    const std::filesystem::path database = FolderPath(ProductFolder::kData) / "default.realm";
     for (int start = 1; start <= 3; ++start) {
       ChildProcess program({MIRVO_PROGRAM, "film.mp4"}, home.path());
       ASSERT_TRUE(hasLaunched(program));
       kill(program.pid(), signal);
       ASSERT_TRUE(program.wait());
-      if (start == 1) std::filesystem::create_hard_link(database, home / "first");
-      EXPECT_EQ(std::filesystem::equivalent(database, home / "first"),
-                start < 3 || signal == SIGTERM);
+      if (start == 1) {
+        db::savePageRecord({"page", "{}", 1, 1});
+        films->addOrUpdateLocalFilePlayWithTitle("film", "film.srt");
+      }
+      EXPECT_EQ(db::hasPageRecord("page"), start < 3 || signal == SIGTERM);
+      EXPECT_EQ(films->subtitlesPathForFileTitle("film"), "film.srt");
     }
   }
 }
