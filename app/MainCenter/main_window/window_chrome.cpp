@@ -9,6 +9,7 @@
 #include <QWindow>
 
 #include "app/PlayCenter/video_tools/video_files.h"
+#include "sdk/kit/file_text.h"
 
 namespace {
 
@@ -54,7 +55,7 @@ constexpr QLineF kFalling(-kSlantedReach, -kSlantedReach, kSlantedReach, kSlante
 constexpr QLineF kRising(-kSlantedReach, kSlantedReach, kSlantedReach, -kSlantedReach);
 
 QString firstFileOf(const QDropEvent& event) {
-  return event.mimeData()->urls().value(0).toLocalFile();
+  return kit::pathOfUrl(event.mimeData()->urls().value(0));
 }
 
 // Where a grip begins along one axis, and its length.

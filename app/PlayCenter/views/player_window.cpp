@@ -10,6 +10,7 @@
 #include "app/PlayCenter/video_tools/video_files.h"
 #include "app/kit/desktop.h"
 #include "app/kit/pin_layout.h"
+#include "sdk/kit/file_text.h"
 
 namespace {
 
@@ -18,7 +19,7 @@ constexpr int kEdgeWidth = 4;
 constexpr int kCornerWidth = 10;
 
 QString firstPath(const QDropEvent& event) {
-  return event.mimeData()->urls().value(0).toLocalFile();
+  return kit::pathOfUrl(event.mimeData()->urls().value(0));
 }
 
 Qt::CursorShape cursorFor(Qt::Edges edges) {
