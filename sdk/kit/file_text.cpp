@@ -16,7 +16,8 @@ QString kit::textOfPath(const QByteArray& path) {
   const std::string native = file.native();
   const QByteArray digest = QCryptographicHash::hash(native, QCryptographicHash::Md5).toHex();
   const fs::path folder = FolderPath(ProductFolder::kCache) / "links" / digest.toStdString();
-  const fs::path link = folder / fs::path(text.toStdString()).filename();
+  const QString readable = QString(text).replace(QChar::ReplacementCharacter, '_');
+  const fs::path link = folder / fs::path(readable.toStdString()).filename();
   fs::create_directories(folder, error);
   if (!fs::is_symlink(link, error)) fs::create_symlink(file, link, error);
   return error ? text : QString::fromStdString(link.native());

@@ -13,7 +13,7 @@ TEST(FileText, LeadsToFilesWhoseNamesAreNotUtf8) {
     const QString fromUrl = kit::pathOfUrl(QUrl::fromEncoded("file://" + encoded));
     EXPECT_EQ(ReadWholeFile(fromUrl.toStdString()), name);
     EXPECT_EQ(kit::textOfPath(path.c_str()), fromUrl);
-    EXPECT_TRUE(fromUrl.endsWith(".mp4"));
+    EXPECT_TRUE(fromUrl.endsWith(".mp4") && !fromUrl.contains(QChar::ReplacementCharacter));
   }
   EXPECT_EQ(kit::pathOfUrl(QUrl("http://host/50%25.mp4")), "");
 }
