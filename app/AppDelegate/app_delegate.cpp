@@ -25,6 +25,7 @@
 #include "app/NotificationHub/notification_hub.h"
 #include "app/UserCenter/session/user_manager.h"
 #include "app/ZlogExt/app_log/app_log.h"
+#include "sdk/kit/file_text.h"
 #include "sdk/kit/plist.h"
 #include "sdk/support/crash_report.h"
 #include "sdk/support/device.h"
@@ -151,7 +152,7 @@ void AppDelegate::removeDBFile() { db::removeAllPageRecords(); }
 
 void AppDelegate::applicationOpenFile(const QString& file) {
   appEntrance = kOpenFileEntrance;
-  const QString path = file.startsWith("file://") ? QUrl(file).toLocalFile() : file;
+  const QString path = file.startsWith("file://") ? kit::pathOfUrl(QUrl(file)) : file;
   NUVNotification::asyncPostNotify(commands::kPlayLocalVideo,
                                    QVariantMap{{command_keys::kFilepath, path}});
 }

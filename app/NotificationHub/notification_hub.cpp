@@ -35,6 +35,7 @@ NUVNotificationCenter::NUVNotificationCenter()
       {commands::kPlayLocalVideo, &Self::playLoaclVideoNotificationAction},
       {commands::kDownloadVideo, &Self::downloadVideoNotificationAction},
       {commands::kGoWebBrowser, &Self::goWebBrowserNotificationAction},
+      {commands::kLogin, &Self::loginNotificationAction},
       {commands::kUserStatusRefresh, &Self::userStatusDidRefresh},
       {commands::kLogout, &Self::logoutNotificationAction}};
   for (const auto& [name, action] : handlers) {
@@ -115,6 +116,12 @@ void NUVNotificationCenter::downloadVideoNotificationAction(const QVariant& para
 void NUVNotificationCenter::goWebBrowserNotificationAction(const QVariant& param) {
   const QString url = MVHD_stringValueForKey(param, kUrl);
   if (!url.isNull()) UserManager::goMirvoUrl(url, true);
+}
+
+// The refresh comes only once the service has told all about the account. Until then a film would
+// start anew, and replace the place that the service keeps.
+void NUVNotificationCenter::loginNotificationAction(const QVariant&) {
+  PlayRecordManage::sharedInstance()->loadRecordHistory();
 }
 
 void NUVNotificationCenter::userStatusDidRefresh(const QVariant& param) {

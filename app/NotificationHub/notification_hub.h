@@ -37,6 +37,7 @@ class NUVNotificationCenter : public QObject {
   void playLoaclVideoNotificationAction(const QVariant& param);
   void downloadVideoNotificationAction(const QVariant& param);
   void goWebBrowserNotificationAction(const QVariant& param);
+  void loginNotificationAction(const QVariant&);
   void userStatusDidRefresh(const QVariant& param);
   void logoutNotificationAction(const QVariant&);
 

@@ -87,7 +87,7 @@ TEST_F(Settings, FilesComeBackAsSavedAndStayInTheirFolder) {
 
 TEST_F(Settings, ABusyDiskHoldsBackNeitherAReaderOfAnotherFileNorAllValuesOfADrag) {
   std::promise<void> disk;
-  NUVFileHelper::writeLater([&] { disk.get_future().wait(); });
+  NUVFileHelper::writeLater([isFree = disk.get_future().share()] { isFree.wait(); });
   int writes = 0;
   const QString path = NUVFileHelper::applicationSupportFileAppendingFilename("drag");
   for (int i = 0; i < 100; ++i) NUVFileHelper::replaceLater(path, [&] { ++writes; });

@@ -11,6 +11,7 @@
 #include "app/PlayCenter/video_tools/video_files.h"
 #include "app/kit/desktop.h"
 #include "app/kit/images.h"
+#include "sdk/kit/file_text.h"
 
 namespace {
 
@@ -50,7 +51,7 @@ class WindowButton : public QAbstractButton {
 };
 
 QString firstFileOf(const QDropEvent& event) {
-  return event.mimeData()->urls().value(0).toLocalFile();
+  return kit::pathOfUrl(event.mimeData()->urls().value(0));
 }
 
 // Where a grip begins along one axis, and its length.

@@ -220,6 +220,11 @@ void PlayerManager::openByDataSource(const QVariantMap& request) {
 void PlayerManager::openNetFile(const QVariantMap& wanted) {
   const QVariantMap request = withRecordedEpisode(wanted);
   if (keepsPlaying(request)) return;
+  playOnline(request);
+  if (request != wanted) mPlay.show = wanted;
+}
+
+void PlayerManager::playOnline(const QVariantMap& request) {
   stopPlayer();
   const QVariantMap param = playParamOf(request);
   beginPlay(PlayType::Online, request, param);

@@ -150,6 +150,7 @@ class PlayerManager : public QObject,
   // What ends with a play.
   struct Play {
     QVariantMap extInfo;  // its request, for the view records
+    QVariantMap show;     // the request, when the history chose the episode
     int playCodes = 0;    // kFeatureStarted while its end record is due
     bool isRetry = false;
     bool isStopping = false;
@@ -175,6 +176,7 @@ class PlayerManager : public QObject,
   void setupPlayer();
   void unsetupPlayer();
   void tidyUp();
+  void playOnline(const QVariantMap& request);
   bool keepsPlaying(const QVariantMap& request);
   void beginPlay(PlayType type, const QVariantMap& request, const QVariantMap& playParam);
   void resetWndSize(bool toFront) { mPlayerWC->resetWndSize(toFront); }

@@ -41,6 +41,11 @@ QVariant withinTotal(const QVariant& seq, const QVariant& total) {
   return MVHD_asLongLong(total) < MVHD_asLongLong(seq) ? QVariant() : seq;
 }
 
+bool isGone(const QVariantMap& playInformation) {
+  constexpr int kNoSuchVideo = -1001;
+  return MVHD_intValueForKey(playInformation.value("error"), "code") == kNoSuchVideo;
+}
+
 }  // namespace
 
 void PlayerManager::enginePlayerPlayerStateSwitchTo(MXEnginePlayer* engine, const QString& to,
@@ -82,6 +87,9 @@ void PlayerManager::playDidStop(const QString& from, const QVariantMap& userInfo
   if (MVHD_boolValueForKey(userInfo, "isReplay"))
     return TRDManagerService::shareInstance()->playlog("=>isReplay");
   if (mPlay.isStopping) return;
+  // The episode that was watched last may have been deleted since.
+  if (!mPlay.show.isEmpty() && isGone(mPlayer->upsInfo()))
+    return playOnline(QVariantMap(mPlay.show));
 
   const int64_t level2 = MVHD_asLongLong(userInfo.value("ErrorInfo").toList().value(1));
   OPError error = endPlayCode(playerCodeOf(userInfo), level2, errorDescribe(),

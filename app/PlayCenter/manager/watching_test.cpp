@@ -341,6 +341,17 @@ TEST_F(Watching, AShowGoesOnWithTheEpisodeThatWasWatchedLast) {
   EXPECT_EQ(manager.player(), engine) << "it plays already";
 }
 
+TEST_F(Watching, AShowWhoseLastEpisodeHasBeenDeletedStartsAnew) {
+  NUVPlayLogItemModel deleted;
+  deleted.videoid = "deleted";
+  deleted.showid = kShortShow;
+  deleted.showName = "Show";
+  deleted.tp = 1;
+  PlayRecordManage::sharedInstance()->addPlayRecordWithPlayerModel(deleted);
+  manager.openNetFile({{"vid", kShortShow}, {"type", "showid"}});
+  EXPECT_TRUE(plays(episode(kShortShow, 1)));
+}
+
 TEST_F(Watching, AFilmGoesOnInTheLanguageThatWasWatchedLast) {
   ASSERT_TRUE(open(kFilm));
   bar->playerLangViewControllerDidSelected(1, "英语");

@@ -11,6 +11,7 @@
 #include "app/kit/desktop.h"
 #include "app/kit/pin_layout.h"
 #include "app/kit/window_edge.h"
+#include "sdk/kit/file_text.h"
 
 namespace {
 
@@ -19,7 +20,7 @@ constexpr int kEdgeWidth = 4;
 constexpr int kCornerWidth = 10;
 
 QString firstPath(const QDropEvent& event) {
-  return event.mimeData()->urls().value(0).toLocalFile();
+  return kit::pathOfUrl(event.mimeData()->urls().value(0));
 }
 
 Qt::CursorShape cursorFor(Qt::Edges edges) {

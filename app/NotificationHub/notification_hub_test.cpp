@@ -1,0 +1,26 @@
+#include "app/NotificationHub/notification_hub.h"
+
+#include <QTest>
+
+#include <gtest/gtest.h>
+
+#include "app/NUVNotification/commands.h"
+#include "app/UserCenter/session/user_manager.h"
+#include "service/local_service.h"
+#include "tests/support/temp_folder.h"
+
+TEST(NotificationHub, LoadsTheHistoryAfterASignInWithoutAMainWindow) {
+  constexpr char kList[] = "/playlog/open/get.json";
+  service::LocalService service;
+  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
+  NUVNotificationCenter::sharedInstance();
+  UserManager* user = UserManager::sharedInstance();
+  user->is_login = true;
+  user->user_info.stoken = "token";
+  for (const char* command : {commands::kLogin, commands::kUserStatusRefresh}) {
+    const size_t before = service.requests(kList).size();
+    NUVNotification::syncPostNotify(command);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return service.requests(kList).size() > before; }, 30'000))
+        << command;
+  }
+}
