@@ -206,11 +206,11 @@ TEST_F(PlayWindow, NoPanelStaysOpenOverTheNextFilm) {
 
 TEST_F(PlayWindow, TheSizesButtonLeadsOnFromTheSizeThatTheWindowHas) {
   const MVImageButton* button = controller.playerTitleViewController()->frameChangeButton;
-  controller.workTypeChange(2);
+  controller.workTypeChange(0);
   controller.window()->close();
-  controller.playerTitleViewController()->showPreset(0);
+  controller.playerTitleViewController()->showPreset(1);
   controller.resetWndSize();
-  EXPECT_EQ(button->text(), "2X");
+  EXPECT_EQ(button->text(), "0.5X");
 }
 
 TEST_F(PlayWindow, IsStillOnTopWhenItIsOpenedAgain) {
