@@ -247,9 +247,10 @@ void Page::addVideoToTaskByEpisodeOreder(const VideoPtr& video) {
 
 QString Page::downloadThumbImage(const QString& url, const VideoPtr& video, const TaskPtr& task) {
   if (url.isEmpty() || !video || !task) return "";
-  const auto take = [video, task](const QString& path) {
+  const auto take = [self = QPointer(this), video, task](const QString& path) {
     video->thumb_url = path;
     task->loadCardImage(path);
+    if (self) self->saveTasks(false);  // A task that waits or is paused has no other event.
   };
   const QString name = url.section('/', -1);
   if (!IsFileName(name.toStdString())) {

@@ -328,6 +328,19 @@ TEST_F(Downloads, AHistoryThatWasCutShortKeepsWhatCanBeRead) {
   AWAIT(mPage->taskArray().size() == 3);
 }
 
+TEST_F(Downloads, APictureThatComesAfterAPauseIsSaved) {
+  mService.script("/picture/", {.delay = 3s});
+  mService.script("/media/", {.delay = 10min});
+  add({samples::kPlainFilm});
+  AWAIT(count(kDownloading) == 1);
+  mPage->clickPauseButton();
+  AWAIT(count(kPaused) == 1);
+  AWAIT(QFile::exists(mPage->videoArray[0]->thumb_url));
+  const std::string picture = mPage->videoArray[0]->thumb_url.toStdString();
+  const QString path = NUVFileHelper::applicationSupportFileAppendingFilename("taskjson");
+  AWAIT(ReadWholeFile(path.toStdString()).value_or("").find(picture) != std::string::npos);
+}
+
 TEST_F(Downloads, EpisodesChosenTogetherAreFetchedInTheirOrder) {
   mService.script("/media/", {.delay = 10min});
   mService.script("mirvo.video.info.nuv", {.delay = 1s, .times = 1});

@@ -253,6 +253,10 @@ void PlayerManager::tbHomepage() { NUVNotification::asyncPostNotify(commands::kS
 
 void PlayerManager::tbDownload() {
   QVariantMap video;
+  // Until its play information comes, a show has only the id that it was asked for by.
+  const QVariantMap& asked = mPlayerModel.playParam;
+  if (MVHD_stringValueForKey(asked, command_keys::kType) == command_keys::kShowid)
+    MVHD_setObject(video, MVHD_stringValueForKey(asked, command_keys::kVid), command_keys::kShowid);
   MVHD_setObject(video, mPlayerModel.videoAlbumid(), command_keys::kFid);
   MVHD_setObject(video, mPlayerModel.videoShowid(), command_keys::kShowid);
   MVHD_setObject(video, mPlayerModel.encodevid(), command_keys::kVid);

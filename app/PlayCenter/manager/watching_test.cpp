@@ -352,6 +352,16 @@ TEST_F(Watching, AShowWhoseLastEpisodeHasBeenDeletedStartsAnew) {
   EXPECT_TRUE(plays(episode(kShortShow, 1)));
 }
 
+TEST_F(Watching, AShowOffersAllItsEpisodesForDownloadWhileItStillLoads) {
+  QVariant request;
+  kit::Notifications::observe(commands::kDownloadVideo, &manager,
+                              [&](const QVariant& video) { request = video; });
+  manager.openNetFile({{"vid", kVarietyShow}, {"type", "showid"}});
+  manager.tbDownload();
+  ASSERT_TRUE(eventually([&] { return request.isValid(); }));
+  EXPECT_EQ(request.toMap()["showid"].toString(), kVarietyShow);
+}
+
 TEST_F(Watching, AFilmGoesOnInTheLanguageThatWasWatchedLast) {
   ASSERT_TRUE(open(kFilm));
   bar->playerLangViewControllerDidSelected(1, "英语");
