@@ -26,6 +26,15 @@ make_film() {
 finds() { window=$(xdotool search --onlyvisible --name "$1" 2>/dev/null); }
 use_window() { eventually "no window $1" finds "$1"; }
 
+# open_page ADDRESS: plays what it names, from the menu of $window.
+open_page() {
+  xdotool windowactivate --sync "$window" key ctrl+u
+  eventually "no dialog for an address" is_behind
+  xdotool type "$1"
+  xdotool key Return
+}
+is_behind() { [ "$(xdotool getactivewindow)" != "$window" ]; }
+
 # click X Y [OPTION...]: negative numbers count from the right and the bottom.
 click() {
   local WINDOW X Y WIDTH HEIGHT SCREEN

@@ -131,7 +131,7 @@ TEST_F(Core, TheStackRestartsWithRequestsUnderWay) {
 class FileServer : public testing::Test {
  protected:
   FileServer() { std::ofstream(film).seekp(kFar) << "end"; }
-  ~FileServer() override { core.offerHttpFile({}, {}); }
+  ~FileServer() override { core.offerHttpFile({}); }
 
   static std::string startServer() {
     MultiScreen& core = *MultiScreen::GetInstance();
@@ -170,7 +170,7 @@ class FileServer : public testing::Test {
   }();
 };
 
-TEST_F(FileServer, GivesTheRendererTheFilmThatItPlaysAndNothingElse) {
+TEST_F(FileServer, GivesTheFilmThatIsCastToWhoeverWasToldItsPath) {
   const std::string gone = core.convertHttpFileName(folder / "gone.mp4");
   const struct {
     std::string offered, options, target, wanted;
@@ -181,34 +181,22 @@ TEST_F(FileServer, GivesTheRendererTheFilmThatItPlaysAndNothingElse) {
                {path, "", "/../etc/passwd", "404"},
                {gone, "", path, "404"},
                {gone, "", gone, "404"},
-               {path, "--interface 127.0.0.2", path, "403"},
+               {path, "", "/localvideo/0", "404"},
+               {path, "", "/localvideo/", "404"},
+               {path, "-I -o /dev/null --interface 127.0.0.2", path, "200video/mp4"},
                {path, "-H Host:films.example", path, "403"},
                {path, "-H Host:films.example:" + port, path, "403"}};
   // Meanwhile more connections than the server has threads, or keeps, read nothing.
   const std::string stalled = connections(200, "GET " + path + " HTTP/1.1\\r\\n\\r\\n");
   for (const auto& [offered, options, target, wanted] : cases) {
-    core.offerHttpFile(offered, "127.0.0.1");
+    core.offerHttpFile(offered);
     EXPECT_EQ(runBash(stalled + fetch(options, target)), wanted) << options << " " << target;
   }
   EXPECT_LT(std::stoi(runBash(stalled + "ls /proc/" + std::to_string(getpid()) + "/fd | wc -l")),
             250);
-  core.offerHttpFile({}, {});
-  EXPECT_EQ(runBash(fetch("", path)), "403") << "after the cast";
-}
-
-TEST_F(FileServer, ARendererFetchesFromAnotherAddressThanItWasFoundAt) {
-  const auto status = [&](const std::string& client) {
-    return runBash(fetch("-r 0-0 -o /dev/null --interface " + client, path)).substr(0, 3);
-  };
-  core.offerHttpFile({}, {});
-  EXPECT_EQ(status("127.0.0.2"), "403");
-  core.offerHttpFile(path, "127.0.0.9");
-  EXPECT_EQ(runBash(fetch("-H Host:films.example", path)), "403");
-  EXPECT_EQ(status("127.0.0.2"), "206");
-  EXPECT_EQ(status("127.0.0.3"), "403") << "somebody else gets it too";
-  core.offerHttpFile(path, "127.0.0.4");  // where it has moved
-  for (const char* client : {"127.0.0.2", "127.0.0.4", "127.0.0.9"})
-    EXPECT_EQ(status(client), "206");
+  core.offerHttpFile({});
+  EXPECT_EQ(runBash(fetch("", path)), "404") << "after the cast";
+  EXPECT_NE(core.convertHttpFileName(film), path) << "an earlier renderer knows the path";
 }
 
 TEST_F(FileServer, PassesOnAFilmThatAServerOfThisMachineHas) {
@@ -216,21 +204,26 @@ TEST_F(FileServer, PassesOnAFilmThatAServerOfThisMachineHas) {
   for (const char* file : {"/list/a%20b/index.m3u8", "/list/a%20b/0.ts", "/list/c/0.ts"}) {
     local.serve(file, support::HttpReply{.body = "0123456789"});
   }
-  const std::string target = core.convertHttpFileName(local.url("/list/a%20b/index.m3u8?x=1"));
-  EXPECT_EQ(target, "/list/a%20b/index.m3u8?x=1");
-  core.offerHttpFile("/list/a%20b/index.m3u8", "127.0.0.1");
+  const std::string list = "/list/a%20b/index.m3u8";
+  const std::string target = core.convertHttpFileName(local.url(list + "?x=1"));
+  const std::string secret = target.substr(0, target.find(list));
+  EXPECT_EQ(target, secret + list + "?x=1");
+  core.offerHttpFile(secret + list);
   const struct {
     std::string options, target, wanted;
-  } cases[] = {{"", target, "0123456789200"},        {"-r 2-3", "/list/a%20b/0.ts", "23206"},
-               {"", "/list/a%20b/1.ts", "404"},      {"", "/list/c/0.ts", "404"},
-               {"", "/list/a%20b/../c/0.ts", "404"}, {"--interface 127.0.0.2", target, "403"}};
+  } cases[] = {{"", target, "0123456789200"},
+               {"-r 2-3", secret + "/list/a%20b/0.ts", "23206"},
+               {"", secret + "/list/a%20b/1.ts", "404"},
+               {"", secret + "/list/c/0.ts", "404"},
+               {"", secret + "/list/a%20b/../c/0.ts", "404"},
+               {"", list, "404"}};
   for (const auto& [options, asked, wanted] : cases) {
     EXPECT_TRUE(runBash(fetch(options, asked)).starts_with(wanted)) << asked;
   }
 }
 
 TEST_F(FileServer, ManyIdleConnectionsDoNotCutTheFilm) {
-  core.offerHttpFile(path, "127.0.0.1");
+  core.offerHttpFile(path);
   const std::string first = std::to_string(kFar - 50'000'000);
   const std::string begin = connections(1, "GET " + path + " HTTP/1.1\\r\\nRange: bytes=" + first +
                                                "-\\r\\nConnection: close\\r\\n\\r\\n") +

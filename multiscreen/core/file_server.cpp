@@ -38,8 +38,8 @@ boost::asio::awaitable<bool> relay(service::HttpListener::Socket& socket,
   co_await server.async_connect({asio::ip::address_v4::loopback(), port}, use_awaitable);
 
   constexpr char kClose[] = "Connection: close\r\n";
-  std::string head =
-      request.method + " " + request.target + " HTTP/1.1\r\nHost: " + host + "\r\n" + kClose;
+  const std::string target = request.target.substr(request.target.find('/', kFilesFolder.size()));
+  std::string head = request.method + " " + target + " HTTP/1.1\r\nHost: " + host + "\r\n" + kClose;
   if (const auto range = request.headers.find("range"); range != request.headers.end()) {
     head += "Range: " + range->second + "\r\n";
   }
@@ -66,11 +66,7 @@ struct MXWirelessHttpFileRequestHandler {
   boost::asio::awaitable<bool> operator()(service::HttpListener::Socket& socket,
                                           service::HttpRequest request) const {
     std::vector<std::string> headers;
-    std::optional<std::string> file;
-    if (namesThisMachine(request, socket.local_endpoint().address().to_string())) {
-      file = mapPath(request.path(), socket.remote_endpoint().address().to_string());
-    }
-    if (!file) {
+    if (!namesThisMachine(request, socket.local_endpoint().address().to_string())) {
       co_return co_await service::sendText(socket, request, 403, headers, "");
     }
     if (request.method != "GET" && request.method != "HEAD") {
@@ -81,9 +77,10 @@ struct MXWirelessHttpFileRequestHandler {
       headers.push_back("Content-Type: text/html");
       co_return co_await service::sendText(socket, request, 200, headers, "<p>Mirvo</p>");
     }
-    if (isHttpAddress(*file)) co_return co_await relay(socket, request, *file);
+    const std::string file = mapPath(request.path());
+    if (isHttpAddress(file)) co_return co_await relay(socket, request, file);
     // There is no file of the empty name, so what is not offered gets 404.
-    co_return co_await service::sendFile(socket, request, *file, headers);
+    co_return co_await service::sendFile(socket, request, file, headers);
   }
 
   MXWirelessHttpServerRunnable::PathMapping mapPath;

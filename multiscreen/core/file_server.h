@@ -2,7 +2,6 @@
 
 #include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -12,6 +11,7 @@ class HttpListener;
 
 namespace multiscreen {
 
+constexpr std::string_view kFilesFolder = "/localvideo/";
 constexpr std::string_view kHttpScheme = "http://";
 inline bool isHttpAddress(std::string_view name) { return name.starts_with(kHttpScheme); }
 
@@ -19,11 +19,10 @@ inline bool isHttpAddress(std::string_view name) { return name.starts_with(kHttp
 // it.
 class MXWirelessHttpServerRunnable {
  public:
-  // The file for exactly this path of a request; empty when there is none. Nothing for a client
-  // that may not ask. For an HTTP address, the server there is asked for the path: it answers only
-  // this machine. On the server's threads.
-  using PathMapping = std::function<std::optional<std::string>(const std::string& urlPath,
-                                                               const std::string& clientAddress)>;
+  // The file for exactly this path of a request; empty when there is none. For an HTTP address, the
+  // server there, which answers only this machine, is asked for what follows the number in the
+  // path. On the server's threads.
+  using PathMapping = std::function<std::string(const std::string& urlPath)>;
 
   explicit MXWirelessHttpServerRunnable(PathMapping mapping);
   ~MXWirelessHttpServerRunnable();

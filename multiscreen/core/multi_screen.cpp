@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <utility>
+#include <random>
 
 #include "multiscreen/core/dlna_protocol.h"
 
@@ -13,6 +13,15 @@ int noProtocol() { return mapErrorCode(kNoTarget); }
 
 std::string folderOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
 
+// Televisions fetch from other addresses than they are found at, so who asks tells nothing. Only
+// the renderer in use is told this number.
+std::string secretNumber() {
+  std::random_device random;
+  std::string digits;
+  for (int part = 0; part < 4; ++part) digits += std::to_string(random());
+  return digits;
+}
+
 }  // namespace
 
 MultiScreen* MultiScreen::GetInstance() {
@@ -20,8 +29,7 @@ MultiScreen* MultiScreen::GetInstance() {
   return registry;
 }
 
-MultiScreen::MultiScreen()
-    : mFileServer([this](Text path, Text client) { return fileFor(path, client); }) {
+MultiScreen::MultiScreen() : mFileServer([this](Text path) { return offeredFile(path); }) {
   mProtocols.push_back(std::make_unique<Dlna>());
   std::puts("MultiScreen add dlna.");
 }
@@ -175,38 +183,27 @@ int MultiScreen::startHttpServer(int port) {
 }
 
 std::string MultiScreen::convertHttpFileName(Text localPath) {
-  const std::lock_guard lock(mFilesLock);
+  std::string name = std::string(kFilesFolder) + secretNumber();
   if (isHttpAddress(localPath)) {
     const size_t slash = localPath.find('/', kHttpScheme.size());
-    const std::string target = localPath.substr(std::min(slash, localPath.size()));
-    mFileNames[target.substr(0, target.find('?'))] = localPath;
-    return target;
+    name += localPath.substr(std::min(slash, localPath.size()));
   }
-  const std::string name = "/localvideo/" + std::to_string(mFileNames.size());
-  mFileNames[name] = localPath;
+  const std::lock_guard lock(mFilesLock);
+  mFileNames[name.substr(0, name.find('?'))] = localPath;
   return name;
 }
 
-void MultiScreen::offerHttpFile(Text urlPath, Text clientAddress) {
+void MultiScreen::offerHttpFile(Text urlPath) {
   const std::lock_guard lock(mFilesLock);
-  if (urlPath != mOffer.urlPath) mOffer = {.urlPath = urlPath};
-  if (!urlPath.empty()) mOffer.clientAddresses.insert(clientAddress);
+  mOfferedPath = urlPath;
 }
 
-std::optional<std::string> MultiScreen::fileFor(Text urlPath, Text clientAddress) {
+std::string MultiScreen::offeredFile(Text urlPath) {
   const std::lock_guard lock(mFilesLock);
-  if (mOffer.urlPath.empty()) return std::nullopt;
   // The parts of a playlist lie beside it.
-  const bool isOffered =
-      urlPath == mOffer.urlPath ||
-      (mOffer.urlPath.ends_with(".m3u8") && folderOf(urlPath) == folderOf(mOffer.urlPath));
-  // A renderer with several addresses may fetch from another one than it was found at, and of some
-  // we know none. It has just been told the path, so it is the first to ask.
-  if (isOffered && !std::exchange(mOffer.isTaken, true)) {
-    mOffer.clientAddresses.insert(clientAddress);
-  }
-  if (!mOffer.clientAddresses.contains(clientAddress)) return std::nullopt;
-  const auto found = mFileNames.find(mOffer.urlPath);
+  const bool isOffered = urlPath == mOfferedPath || (mOfferedPath.ends_with(".m3u8") &&
+                                                     folderOf(urlPath) == folderOf(mOfferedPath));
+  const auto found = mFileNames.find(mOfferedPath);
   return found == mFileNames.end() || !isOffered ? std::string() : found->second;
 }
 

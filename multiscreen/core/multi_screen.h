@@ -2,7 +2,6 @@
 
 #include <map>
 #include <mutex>
-#include <set>
 
 #include "multiscreen/core/file_server.h"
 #include "multiscreen/core/protocol_base.h"
@@ -95,30 +94,24 @@ class MultiScreen {
 
   // 0 when the file server listens, on this port or on that of an earlier call.
   int startHttpServer(int port);
-  // Gives the file a path of its own, such as "/localvideo/0", for as long as the process lives. A
-  // film that an HTTP server of this machine has, given by its address, keeps path and query.
+  // Gives the file a path of its own, "/localvideo/" and a number that nobody can guess, for as
+  // long as the process lives. For a film that an HTTP server of this machine has, given by its
+  // address, the path and query there follow.
   std::string convertHttpFileName(Text localPath);
-  // The file server answers this renderer only, and about this path only. At first, and with empty
-  // texts, it answers nobody. Another address for the same path joins the one before.
-  void offerHttpFile(Text urlPath, Text clientAddress);
+  // The file server gives out this path only; at first, and for the empty text, nothing.
+  void offerHttpFile(Text urlPath);
   // Empty for a path that was never given out.
   std::string getLocalFilePath(Text urlPath);
 
  private:
-  struct Offer {
-    std::string urlPath = {};
-    std::set<std::string> clientAddresses = {};
-    bool isTaken = false;  // somebody has asked for the file
-  };
-
   MultiScreen();
 
   int forAll(int (ProtocolBase::*operation)());
   ProtocolBase* protocolOfType(int type) const;
   // The current protocol stays when there is none of that type.
   ProtocolBase* select(int type);
-  // Nothing for a client that is offered none.
-  std::optional<std::string> fileFor(Text urlPath, Text clientAddress);
+  // Empty for a path that is not offered.
+  std::string offeredFile(Text urlPath);
 
   template <class... Parameter>
   int wait(int (ProtocolBase::*operation)(Parameter...), auto&... arguments) {
@@ -138,8 +131,8 @@ class MultiScreen {
   std::atomic<ProtocolBase*> mCurrent = nullptr;
 
   std::mutex mFilesLock;
-  std::map<std::string, std::string> mFileNames;  // none is removed, so the size is the next number
-  Offer mOffer;
+  std::map<std::string, std::string> mFileNames;  // by path; none is removed
+  std::string mOfferedPath;
   std::mutex mServerLock;
   MXWirelessHttpServerRunnable mFileServer;
 };

@@ -202,11 +202,7 @@ void MXCoreMultiScreevIzudirInternal::updateDlnaDevList(const QString& addedUuid
 void MXCoreMultiScreevIzudirInternal::followListedRenderer(const MXCoreMultiScreenDevice& renderer,
                                                            bool isAdded) {
   const bool isChosen = playingDevice && playingDevice->uuid == renderer.uuid;
-  if (isChosen) {
-    playingDevice = renderer;
-    // It fetches the file from its new address too.
-    if (positionTimer.isActive()) player->offerHttpFile(curPlayingUrl, renderer.ip);
-  }
+  if (isChosen) playingDevice = renderer;
   if (renderer.uuid != lastProjUuid) return;
   // Renderers say goodbye and come back while they play. The control point has then forgotten that
   // this one was chosen, and its commands must find it too.

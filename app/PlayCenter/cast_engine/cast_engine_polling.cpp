@@ -100,7 +100,7 @@ void MXCoreMultiScreevIzudirInternal::stoppedAnswered() {
   if (mCast.stoppedCount++ < kStoppedAnswersForgiven && !hasSettled) return;
   mCast.stoppedCount = 1;
   mMayRendererPlay = false;
-  player->offerHttpFile({}, {});
+  player->offerHttpFile({});
   if (hasPlayed) return wirelessPlayerStopEvent();
   positionTimer.stop();
   if (mCast.state != kStopped) sendError(MXCoreWirelessPlayerDelegate::kStoppedEarly);

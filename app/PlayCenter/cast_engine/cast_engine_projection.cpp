@@ -59,7 +59,7 @@ void MXCoreMultiScreevIzudirInternal::endCast() {
   ++mProjection;
   mTurn.next = nullptr;
   positionTimer.stop();
-  player->offerHttpFile({}, {});
+  player->offerHttpFile({});
   mCast = {};
 }
 
@@ -111,7 +111,7 @@ void MXCoreMultiScreevIzudirInternal::sendStopAndStart() {
 void MXCoreMultiScreevIzudirInternal::sendStart() {
   const MXCoreMultiScreenDevice renderer = *playingDevice;
   mMayRendererPlay = true;
-  player->offerHttpFile(curPlayingUrl, renderer.ip);
+  player->offerHttpFile(curPlayingUrl);
   player->startWithClient(
       renderer, curPlayingUrl,
       castMetadata(renderer, curPlayingUrl, textOf(videoInfoDic.value("video_title")), videoInfoDic,
@@ -135,7 +135,7 @@ void MXCoreMultiScreevIzudirInternal::startAccepted() {
 
 void MXCoreMultiScreevIzudirInternal::startRejected(int code) {
   mCast.isGetSetAVUrlResult = true;
-  player->offerHttpFile({}, {});
+  player->offerHttpFile({});
   sendError(MXCoreWirelessPlayerDelegate::kNotStarted);
   notifyProjReqResult(code);
 }

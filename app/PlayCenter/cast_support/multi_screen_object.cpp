@@ -218,10 +218,10 @@ QString MultiScreenObject::convertHttpFileName(const QString& localPath) {
   return outOfCore(m_MultiScreen->convertHttpFileName(QFile::encodeName(localPath).toStdString()));
 }
 
-void MultiScreenObject::offerHttpFile(const QString& url, const QString& clientAddress) {
+void MultiScreenObject::offerHttpFile(const QString& url) {
   // As it stands in the request, so not decoded.
   const QString path = url.isEmpty() ? "" : "/" + url.section('/', 3).section('?', 0, 0);
-  m_MultiScreen->offerHttpFile(path.toStdString(), clientAddress.toStdString());
+  m_MultiScreen->offerHttpFile(path.toStdString());
 }
 
 int MultiScreenObject::startWithClient(const ClientObject& client, const QString& uri,

@@ -70,9 +70,8 @@ class MultiScreenObject {
   int startHttpServer(int port);
   // The path by which the file server knows this file from now on.
   QString convertHttpFileName(const QString& localPath);
-  // The file server answers this client only, and about this address only. At first, and with empty
-  // texts, it answers nobody.
-  void offerHttpFile(const QString& url, const QString& clientAddress);
+  // The file server gives out this address only; at first, and for the empty text, nothing.
+  void offerHttpFile(const QString& url);
 
   // These wait for the renderer. A getter that fails gives 0, false or the null text.
   int startWithClient(const ClientObject& client, const QString& uri, const QString& metadata,
