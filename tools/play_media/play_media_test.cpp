@@ -100,6 +100,19 @@ class PlayMedia : public Test {
     EXPECT_THAT(mErrors, ElementsAre(AllOf(StartsWith("play_media: "), HasSubstr(reason))));
   }
 
+  // The server breaks off in the middle, and has no film any more.
+  void ExpectErrorOfADeadServer(const std::string& audio) {
+    const std::filesystem::path film = mediaFile({.audio = audio, .container = "flv"});
+    support::HttpServer server;
+    server.serve("/film.flv", [&](const support::HttpRequest&) {
+      if (server.requests().size() > 1) return support::HttpReply{.status = 404};
+      return support::HttpReply{.file = film, .cutAfter = file_size(film) / 2};
+    });
+    ExpectFails({server.url("/film.flv")}, "breaks off");
+    EXPECT_THAT(mReports, Contains(HasSubstr("event 300 320 14000")));
+    EXPECT_THAT(Codes({2}), SizeIs(1));
+  }
+
   void FFmpeg(const std::string& arguments) const {
     support::runShell("ffmpeg -v error -nostdin -y " + arguments, mFolder.path());
   }
@@ -237,7 +250,7 @@ TEST_F(PlayMedia, ShowsH265AboveFullHd) {
   EXPECT_THAT(ReadPictures().sums, ElementsAre(SumsByFFmpeg(film).at(0)));
 }
 
-TEST_F(PlayMedia, ASeekShowsNoPictureFromLongBeforeItsTarget) {
+TEST_F(PlayMedia, ASeekBeginsWithThePictureAtItsTarget) {
   const struct {
     const char* container;
     Lines arguments;
@@ -256,7 +269,7 @@ TEST_F(PlayMedia, ASeekShowsNoPictureFromLongBeforeItsTarget) {
     const Pictures pictures = ReadPictures();
     const auto first = std::ranges::find_if(pictures.times, [](int time) { return time >= 3000; });
     ASSERT_NE(first, pictures.times.end());
-    EXPECT_THAT(*first, AllOf(Ge(7000), Le(7300)));
+    EXPECT_THAT(*first, AllOf(Ge(7300), Lt(7300 + kFrameMs)));
     const Lines all = SumsByFFmpeg(film);
     EXPECT_EQ(Lines(pictures.sums.begin() + (first - pictures.times.begin()), pictures.sums.end()),
               Lines(all.begin() + *first / kFrameMs, all.end()));
@@ -428,17 +441,9 @@ TEST_F(PlayMedia, AServerThatFallsBehindMakesItBufferAndThenGoOn) {
   EXPECT_EQ(ReadPictures().sums, SumsByFFmpeg(film));
 }
 
-TEST_F(PlayMedia, AServerThatDiesEndsTheStreamWithAnErrorCode) {
-  for (const char* audio : {"aac", ""}) {
-    SCOPED_TRACE(audio);
-    const std::filesystem::path film = mediaFile({.audio = audio, .container = "flv"});
-    support::HttpServer server;
-    server.serve("/film.flv", {.file = film, .cutAfter = file_size(film) / 2});
-    ExpectFails({server.url("/film.flv")}, "breaks off");
-    EXPECT_THAT(mReports, Contains(HasSubstr("event 300 320 14000")));
-    EXPECT_THAT(Codes({2}), SizeIs(1));
-  }
-}
+TEST_F(PlayMedia, AServerThatDiesEndsTheStreamWithAnErrorCode) { ExpectErrorOfADeadServer("aac"); }
+
+TEST_F(PlayMedia, AServerThatDiesEndsASilentFilmToo) { ExpectErrorOfADeadServer(""); }
 
 TEST_F(PlayMedia, TheAdaptiveExtractorShowsEveryPictureAndTellsWhyItCannot) {
   const std::string film = mediaFile({.more = "-g 25 -sc_threshold 0"});
