@@ -41,8 +41,8 @@ constexpr Point kCast{878, 20};
 constexpr Point kNextEpisode{56, 520};
 constexpr Point kComments{242, 520};
 constexpr Point kWriteComment{280, 520};
-constexpr Point kLanguage{788, 520};  // of a film, which has no list of episodes
-constexpr Point kQuality{851, 520};
+constexpr Point kLanguage{725, 520};  // of a film with subtitles and no list of episodes
+constexpr Point kQuality{788, 520};
 constexpr Point kSubtitles{851, 520};  // of a local file
 constexpr Point kFullScreen{936, 520};
 constexpr Area kProgressBar{9, 496, 942, 1};
@@ -53,8 +53,8 @@ constexpr Point kFirstRenderer{480, 229};
 constexpr Point kLeaveCast{480, 302};
 
 // In their popovers.
-constexpr Point kBestQuality{850, 408};
-constexpr Point kSecondLanguage{788, 477};
+constexpr Point kBestQuality{787, 408};
+constexpr Point kSecondLanguage{725, 477};
 constexpr Point kAddSubtitles{906, 390};
 }  // namespace play_window
 

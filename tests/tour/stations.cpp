@@ -175,7 +175,7 @@ void Tour::searchAndWatch() {
   mViewer.await("the search finds the show",
                 [&] { return shows(mViewer, main_window::kFirstSearchHit, isClockGround); });
   mViewer.click(main_window::kFirstSearchHit.centre());
-  mViewer.turnTo("Part 1");
+  mViewer.turnTo("第1集");
   mViewer.awaitPlaying(1);
 
   mViewer.screen.press("space");
@@ -197,7 +197,7 @@ void Tour::searchAndWatch() {
 
   const auto clicked = Clock::now();
   mViewer.click(play_window::kNextEpisode);
-  mViewer.turnTo("Part 2");
+  mViewer.turnTo("第2集");
   require("the next episode starts at its beginning",
           wentOnFrom(0, clicked, mViewer.awaitClock(2)));
   mViewer.awaitPlaying(2);
@@ -222,7 +222,7 @@ void Tour::signIn() {
 void Tour::signInAndComment() {
   using namespace play_window;
   signIn();
-  mViewer.turnTo("Part 2");
+  mViewer.turnTo("第2集");
   mViewer.awaitPlaying(2);
   require("comments are off at first", mViewer.look(kCommentBand).count(isYellow) == 0);
   mViewer.click(kComments);
@@ -254,7 +254,7 @@ void Tour::downloadAndWatchOffline() {
   mViewer.awaitClosing();
   mViewer.await("the episode is on the disk", hasDownloadedFilm);
 
-  mViewer.turnTo("Part 2");
+  mViewer.turnTo("第2集");
   mViewer.screen.press("space");
   mStoppedAt = mViewer.awaitStandstill(2);
   mViewer.closeWindow();
@@ -277,8 +277,8 @@ void Tour::downloadAndWatchOffline() {
   // The file is there a moment before the list knows of it.
   mViewer.insist(
       "the episode opens", [&] { mViewer.click(downloaded_show_window::kFirstEpisode.centre()); },
-      [&] { return mViewer.screen.find("Part 1").has_value(); });
-  mViewer.turnTo("Part 1");
+      [&] { return mViewer.screen.find("第1集").has_value(); });
+  mViewer.turnTo("第1集");
   mViewer.awaitPlaying(1);
 }
 
@@ -310,7 +310,7 @@ void Tour::restartAndResume() {
   });
   const auto clicked = Clock::now();
   mViewer.click(main_window::kFirstInHistory.centre());
-  mViewer.turnTo("Part 2");
+  mViewer.turnTo("第2集");
   require("the episode goes on where it stopped",
           wentOnFrom(mStoppedAt, clicked, mViewer.awaitClock(2)));
   mViewer.awaitPlaying(2);
