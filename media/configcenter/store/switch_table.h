@@ -326,14 +326,10 @@ inline constexpr std::span<const SwitchRow> kAll[] = {
 
 // No loader fills these: they have a value only when the application sets one.
 inline constexpr SwitchRow kApplicationOnly[] = {
-    {31, "multi_task_config"},
-    {42, "enable_ad_netcache"},
-    {51, "snapshot_stream_type"},
-    {67, "midad_speed_limit"},
-    {94, "live_play_low_speed_type"},
-    {101, "enable_netcache_httpflv"},
-    {105, "hls_max_reload_times"},
-    {106, "enable_ipv6"},
+    {31, "multi_task_config"},        {42, "enable_ad_netcache"},
+    {51, "snapshot_stream_type"},     {67, "midad_speed_limit"},
+    {94, "live_play_low_speed_type"}, {101, "enable_netcache_httpflv"},
+    {105, "hls_max_reload_times"},    {106, "enable_ipv6"},
     {150, "enable_calc_seek_buffer"},
 };
 }  // namespace switch_table

@@ -150,8 +150,8 @@ class CHalSourcerQueue : public CActiveObject, public CHalSourcer {
   SampleTotals mDownloaded;  // all that was ever queued
   int32_t mBitrate = kDefaultBitrate;
   int32_t mLastReadRet = 0;
-  int32_t mCurrentSegment = -1;              // of the last sample handed out
-  // Both since the last seek. What a seek leaves out before its target is taken, but not handed out.
+  int32_t mCurrentSegment = -1;  // of the last sample handed out
+  // Both since the last seek. What it leaves out before its target is taken, but not handed out.
   std::map<MediaType, int64_t> mTakenUntil;  // microseconds
   std::set<MediaType> mHandedOut;
   bool mbEndTaken = false;

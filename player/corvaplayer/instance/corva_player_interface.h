@@ -180,8 +180,7 @@ class CorvaPlayerInterface final : public CActiveObject {
   int32_t mPrepareStage = -1;
   bool mbEngineSpent = false;  // it was configured, and an engine plays only once
 
-  // Changed under mSeekLock, which nobody holds while calling out. Only a failed seek and a reset put
-  // mCurrentPosition back without it.
+  // Changed together under mSeekLock, which nobody holds while calling out.
   std::mutex mSeekLock;
   std::atomic<int64_t> mCurrentPosition{-1};  // the latest request
   std::atomic<int64_t> mSeekPosition{-1};     // handed on and not yet completed
