@@ -6,6 +6,7 @@
 #include <QTimer>
 #include <QUrl>
 
+#include <algorithm>
 #include <chrono>
 #include <csignal>
 
@@ -14,7 +15,9 @@
 namespace {
 
 constexpr char kAddress[] = "MIRVO_SERVICE";
-constexpr std::chrono::seconds kRestAfterEnd{1};
+constexpr std::chrono::seconds kShortestRest{1};
+constexpr std::chrono::seconds kLongestRest{60};
+constexpr qint64 kLastedWellMs = 10'000;
 
 // A proxy elsewhere can't reach this machine's service.
 void exceptFromProxies() {
@@ -49,9 +52,19 @@ void LocalService::start() {
 
 // All that the client knows of the service has its port.
 void LocalService::keepRunning(int port) {
-  QObject::connect(&mProcess, &QProcess::finished, &mProcess, [this, port] {
-    mProcess.setArguments({"--port", QString::number(port)});
-    qWarning("The local service has ended, and starts again");
-    QTimer::singleShot(kRestAfterEnd, &mProcess, [this] { mProcess.start(QIODevice::ReadOnly); });
+  mProcess.setArguments({"--port", QString::number(port)});
+  mStarted.start();
+  QObject::connect(&mProcess, &QProcess::finished, &mProcess, [this] { startAgain(); });
+}
+
+// While another program holds the port, the tries become rare.
+void LocalService::startAgain() {
+  if (mStarted.hasExpired(kLastedWellMs)) mRest = {};
+  mRest = std::clamp(2 * mRest, kShortestRest, kLongestRest);
+  qWarning("The local service has ended, and starts again in %d s",
+           static_cast<int>(mRest.count()));
+  QTimer::singleShot(mRest, &mProcess, [this] {
+    mStarted.start();
+    mProcess.start(QIODevice::ReadOnly);
   });
 }

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <QProcess>
+
+#include <chrono>
 
 // The local stand-in of the service, which lies beside the program and ends with it.
 class LocalService {
@@ -12,6 +15,9 @@ class LocalService {
 
  private:
   void keepRunning(int port);
+  void startAgain();
 
   QProcess mProcess;
+  QElapsedTimer mStarted;
+  std::chrono::seconds mRest{0};
 };
