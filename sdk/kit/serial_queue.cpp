@@ -24,8 +24,39 @@ QThreadPool& pool() {
   return *threads;
 }
 
-// Tasks cross over under a lock of ours and not in Qt's events, whose locks the thread sanitizer
-// can't see.
+// Tasks cross over to another thread under a lock of ours: the thread sanitizer can't see those
+// that Qt's events and thread pools take.
+class WaitingTasks {
+ public:
+  void push(std::function<void()> task) {
+    const std::lock_guard lock(mLock);
+    mTasks.push_back(std::move(task));
+  }
+
+  void runOldest() { takeOldest()(); }
+
+ private:
+  std::function<void()> takeOldest() {
+    const std::lock_guard lock(mLock);
+    std::function<void()> task = std::move(mTasks.front());
+    mTasks.pop_front();
+    return task;
+  }
+
+  std::mutex mLock;
+  std::deque<std::function<void()>> mTasks;
+};
+
+WaitingTasks& waitingForPool() {
+  static auto* tasks = new WaitingTasks;
+  return *tasks;
+}
+
+void runOnPool(std::function<void()> task) {
+  waitingForPool().push(std::move(task));
+  pool().start([] { waitingForPool().runOldest(); });
+}
+
 class MainQueue {
  public:
   static MainQueue& instance() {
@@ -34,10 +65,7 @@ class MainQueue {
   }
 
   void post(std::function<void()> task) {
-    {
-      const std::lock_guard lock(mLock);
-      mTasks.push_back(std::move(task));
-    }
+    mWaiting.push(std::move(task));
     if (QThread::currentThread() == qApp->thread()) return scheduleOne();
     std::call_once(mListening, [] { QMetaObject::invokeMethod(qApp, &MainQueue::listen); });
     eventfd_write(mPosted, 1);
@@ -58,19 +86,11 @@ class MainQueue {
     QMetaObject::invokeMethod(qApp, &MainQueue::runOldest, Qt::QueuedConnection);
   }
 
-  static void runOldest() { instance().takeOldest()(); }
-
-  std::function<void()> takeOldest() {
-    const std::lock_guard lock(mLock);
-    std::function<void()> task = std::move(mTasks.front());
-    mTasks.pop_front();
-    return task;
-  }
+  static void runOldest() { instance().mWaiting.runOldest(); }
 
   const int mPosted = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK | EFD_SEMAPHORE);  // by other threads
   std::once_flag mListening;
-  std::mutex mLock;
-  std::deque<std::function<void()>> mTasks;
+  WaitingTasks mWaiting;
 };
 
 }  // namespace
@@ -87,7 +107,7 @@ void SerialQueue::async(std::function<void()> task) {
   const std::lock_guard lock(mState->mutex);
   mState->tasks.push_back(std::move(task));
   if (!std::exchange(mState->running, true)) {
-    pool().start([state = mState] { run(*state); });
+    runOnPool([state = mState] { run(*state); });
   }
 }
 
