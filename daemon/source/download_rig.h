@@ -197,6 +197,9 @@ class Daemon {
   }
   dl_status finish(const task_ptr& task) {
     EXPECT_TRUE(tick_until(task, [&] { return !task->has_run_permit(); }));
+    // A merge tidies up after it has told its success.
+    const auto tidied = [&] { return task->get_source().use_count() <= 1; };
+    EXPECT_TRUE(task->status() != DL_SUCCEEDED || support::waitUntil(tidied));
     return task->status();
   }
   bool sources_are_gone() const {
