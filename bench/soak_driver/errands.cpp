@@ -33,6 +33,7 @@ const std::vector<Errand>& errands() {
         inMain(kChannelPosters[0]),
         {kAnyPlayWindow, play::kProgressBar},
         {kAnyPlayWindow, {}, {}, Step::kClose}}},
+      {"read a web page", {inMain(kDiscoverChannel)}},
       {"search", {inMain(kSearchField, desktop::Stage::kShow), inMain(kFirstSearchHit)}},
       {"resume from the history",
        {inMain(at(kEmptyCorner), {}, Step::kPoint), inMain(at(kHistory), {}, Step::kPoint),

@@ -21,6 +21,7 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 using desktop::Stage;
 
+constexpr char kHeapFigure[] = "soak_heap_in_use";
 constexpr auto kBetweenActions = 120ms;
 constexpr auto kLongestStand = 1s;
 constexpr auto kHang = 60s;
@@ -75,14 +76,12 @@ struct Use {
   double threads, descriptors, megabytes;
 };
 
-Use useOf(pid_t process) {
+Use useOf(pid_t process, double heap) {
   const auto entries = [&](const char* folder) {
     const fs::directory_iterator all("/proc/" + std::to_string(process) + "/" + folder);
     return static_cast<double>(std::distance(begin(all), end(all)));
   };
-  const std::string status = procFile(process, "status");
-  const double kilobytes = std::stod(status.substr(status.find(':', status.find("VmRSS")) + 1));
-  return {entries("task"), entries("fd"), std::round(kilobytes / 1024)};
+  return {entries("task"), entries("fd"), std::round(heap / (1 << 20))};
 }
 
 bool levelsOff(std::span<const Use> uses, double Use::*figure) {
@@ -107,15 +106,18 @@ class Soak {
     if (!support::waitUntil([&] { return !mStage.screen().windows().empty(); }, kHang)) {
       throw std::runtime_error("no window opens");
     }
+    // Each adds once to what the client keeps.
+    for (const char* errand : {"watch a film for a moment", "read a web page"})
+      mUser.finish(errand);
     for (int phase = 0; phase < length / kPhase; ++phase) {
       const auto& [name, begin] = kPhases[mIsCalm ? 0 : phase % std::size(kPhases)];
       mJournal << name << std::endl;
       begin(mStage);
       for (const auto end = Clock::now() + kPhase; Clock::now() < end;) step();
-      const Use use = mUses.emplace_back(useOf(mStage.client().pid()));
+      const Use use = mUses.emplace_back(useOf(mStage.client().pid(), heapInUse()));
       std::cout << (phase + 1) * kPhase.count() << " s, " << name << ": " << use.threads
-                << " threads, " << use.descriptors << " descriptors, " << use.megabytes << " MB"
-                << std::endl;
+                << " threads, " << use.descriptors << " descriptors, " << use.megabytes
+                << " MB of heap" << std::endl;
     }
     const bool isLevel = levelsOff(mUses, &Use::threads) && levelsOff(mUses, &Use::descriptors) &&
                          levelsOff(mUses, &Use::megabytes);
@@ -129,6 +131,8 @@ class Soak {
   }
 
  private:
+  double heapInUse() const { return std::stod(ReadWholeFile(kHeapFigure).value_or("0")); }
+
   void step() {
     const std::string action = mUser.act();
     mJournal << action << std::endl;
@@ -193,6 +197,8 @@ int main(int argc, char** argv) {
   std::cout << "seed " << *seed << "; the actions go to " << fs::absolute("soak_actions.log")
             << std::endl;
   Stage stage;
+  const support::ScopedVariable library("LD_PRELOAD", HEAP_IN_USE_LIBRARY);
+  const support::ScopedVariable figure("HEAP_IN_USE", fs::absolute(kHeapFigure));
   try {
     Soak soak(stage, static_cast<unsigned>(*seed), argc > 3 ? argv[3] : "");
     return soak.run(std::chrono::minutes(*minutes)) ? 0 : 1;

@@ -65,6 +65,11 @@ std::string RoughUser::act() {
   return where + (this->*chosen->action)();
 }
 
+void RoughUser::finish(const std::string& errand) {
+  const auto found = std::ranges::find(errands(), errand, &Errand::name);
+  for (begin(*found); mErrand; std::this_thread::sleep_for(kForAWindow)) goOnWithErrand();
+}
+
 void RoughUser::begin(const Errand& errand) {
   mErrand = &errand;
   mNextStep = 0;

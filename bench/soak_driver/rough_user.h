@@ -19,6 +19,8 @@ class RoughUser {
 
   // Does one thing, and tells what.
   std::string act();
+  // Runs an errand to its end.
+  void finish(const std::string& errand);
   // How often each errand was run, and how often to its end.
   std::string describeErrands() const;
 

@@ -18,6 +18,7 @@ constexpr Point kSignIn{1185, 31};
 constexpr Point kSignOut{1249, 200};
 constexpr Area kAvatar{1176, 23, 16, 16};
 constexpr Point kFilmChannel{45, 194};
+constexpr Point kDiscoverChannel{45, 345};
 constexpr Point kAllFilms{272, 86};
 constexpr Point kEmptyCorner{60, 700};
 
