@@ -140,7 +140,7 @@ TEST_F(WholeFile, AFaultyServerGivesRightBytesOrAnErrorAlsoOnDisk) {
       {"404", {refusal(404)}, mv_error_tag("H404")},
       {"404-midway", {cut, refusal(404)}, mv_error_tag("H404")},
       {"503-twice", {refusal(503), cut, refusal(503), good}},
-      {"503-midway", {cut, refusal(503)}, mv_error_tag("H503")},
+      {"503", {refusal(503)}, mv_error_tag("H503")},
       {"portal", {{.headers = {"Location: /page.html"}, .status = 302}}, MVERR_ILLEGAL_URL},
       {"headcut", {cut, {.body = mFilm, .cutHeadAfter = 40}, good}},
       {"login",
