@@ -292,7 +292,7 @@ TEST_F(Extractor, EndsDamagedAndHostileListsWithAnError) {
     Player player(serve("/l.m3u8", {.body = c.text}));
     // A failure right behind the first segment may come before the probe is over.
     if (!player.Open()) {
-      EXPECT_EQ(player.result, ME_FAILED);
+      EXPECT_TRUE(player.result == ME_FAILED || player.result == ME_NO_MODULE);
       EXPECT_FALSE(c.ends);
       continue;
     }
