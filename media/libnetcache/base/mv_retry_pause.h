@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdint>
-#include <optional>
 
 // The growing pause between tries that fail. A worker spends it waiting on its message queue:
 //   handle(mMessages.getMessage(pause.left()));
@@ -21,7 +20,7 @@ class MVRetryPause {
 
   // After a failure: twice as long as the last one.
   void begin(Clock::time_point now = Clock::now()) {
-    if (!mFirstFailure) mFirstFailure = now;
+    mFirstFailure = std::min(mFirstFailure, now);
     mEnd = now + mNext;
     mNext = std::min(2 * mNext, kLongest);
   }
@@ -34,11 +33,11 @@ class MVRetryPause {
   bool isOver(Clock::time_point now = Clock::now()) const { return now >= mEnd; }
   // Whether the failures have gone on for longer than an outage is waited for.
   bool isVain(Clock::time_point now = Clock::now()) const {
-    return mFirstFailure && now - *mFirstFailure > kLongestOutage;
+    return now - mFirstFailure > kLongestOutage;
   }
 
  private:
   std::chrono::milliseconds mNext = kFirst;
   Clock::time_point mEnd;
-  std::optional<Clock::time_point> mFirstFailure;
+  Clock::time_point mFirstFailure = Clock::time_point::max();
 };

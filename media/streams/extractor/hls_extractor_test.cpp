@@ -303,6 +303,32 @@ TEST_F(Extractor, EndsDamagedAndHostileListsWithAnError) {
   }
 }
 
+TEST_F(Extractor, AsksForALiveListNowAndThenThoughItsTextChanges) {
+  std::atomic<int> asked = 0;
+  mServer.serve("/l.m3u8", [&](const support::HttpRequest&) {
+    return support::HttpReply{.body = List("012") + "# " + std::to_string(++asked) + "\n"};
+  });
+  Player player(mServer.url("/l.m3u8"), 1, true);
+  ASSERT_TRUE(player.Open());
+  player.Read(2 * 25);
+  const int64_t began = SteadyMs();
+  const int before = asked;
+  EXPECT_TRUE(support::waitUntil([&] { return asked > before + 3; }));
+  EXPECT_GT(SteadyMs() - began, 1000);
+}
+
+TEST_F(Extractor, GoesOnWhenALiveListComesBackOrCountsAnew) {
+  std::vector<support::HttpReply> replies(12, {.body = "busy", .status = 503});
+  replies.insert(replies.begin(), {.body = List("012", "", 100)});
+  for (const std::string& text :
+       {List("12|0", "", 101), List("012", "", 3), List("012", "", 3) + kEnd})
+    replies.push_back({.body = text});
+  Player player(serveInTurn("/l.m3u8", replies), 1, true);
+  ASSERT_TRUE(player.Open());
+  Shows(player.Read(), 0, 7);
+  EXPECT_EQ(player.result, kExtractorEndOfStream);
+}
+
 TEST_F(Extractor, GivesWayToAStopWhileTheServerIsSilent) {
   serve("/sq.ts", {.delay = std::chrono::minutes(1)});
   for (const std::string& url : {Film("q"), serve("/q.m3u8", {.delay = std::chrono::minutes(1)})}) {

@@ -75,7 +75,11 @@ int SegmentReader::AwaitSegment(int64_t* reloads) {
     if (!list.finished && SteadyUs() - list.lastLoadTime >= interval) {
       if (const int error = mContext.Load(list)) {
         av_log(&mContext.outer, AV_LOG_WARNING, "Failed to reload playlist %d\n", list.index);
-        return error;
+        mOutage.begin();
+        if (error == AVERROR_EXIT || mOutage.isVain()) return error;
+        list.lastLoadTime = SteadyUs();
+      } else {
+        mOutage.reset();
       }
       // For the case that nothing new has come.
       interval = std::max(list.targetDuration / 2, kShortestReloadInterval);

@@ -94,7 +94,8 @@ std::optional<int32_t> HlsExtractor::NextNumber() {
   const int32_t first = GetMediaSequence();
   const int32_t last = lastSeqNumberInPlaylist = LastNumber(*mPlaylist);
   if (number >= first && number <= last) return number;
-  if (mbLive && number > last && !mPlaylist->isComplete()) {
+  const bool countsAnew = mbLive && CountsAnew(*mPlaylist);
+  if (mbLive && number > last && !mPlaylist->isComplete() && !countsAnew) {
     ZudLogPrint(LOG_DEBUG, kHlsTag, "HlsExtractor::onDownloadNext , need update list [%d][%d][%d]",
                 first, last, number);
     Post(CMD_HLS_UPDATE_PLAYLIST);
@@ -102,7 +103,7 @@ std::optional<int32_t> HlsExtractor::NextNumber() {
   }
   ZudLogPrint(LOG_INFO, kHlsTag, "HlsExtractor::onDownloadNext , mSeqNumber error [%d][%d][%d]",
               first, last, number);
-  if (mbLive && number < first) {
+  if (countsAnew || (mbLive && number < first)) {
     // The window has moved on. What was passed over may have held a discontinuity.
     initStartSegment();
     const int32_t restart = mSeqNumber;
