@@ -234,6 +234,7 @@ class HlsExtractor final : public CExtractor,
   std::optional<int32_t> NextNumber();
   bool KeepsGear(int32_t number);
   bool HandOver(const Segment& segment);
+  void PassOver(const Segment& segment);
   void BeginPeriod(const Segment& segment);
   void RetryPeriod(int32_t number);
   bool Append(const Segment& segment);

@@ -200,6 +200,20 @@ TEST_F(Extractor, AsksAgainForASegmentThatWasCutShort) {
   }
 }
 
+TEST_F(Extractor, PassesOverSegmentsThatTheServerHasLost) {
+  std::string text = List("0g2g");
+  for (size_t at = 0; (at = text.find("#EXTINF:1,\nsg", at)) != text.npos; at += 20)
+    text.insert(at, "#EXT-X-GAP\n");
+  Player player(serve("/l.m3u8", {.body = text + kEnd}));
+  ASSERT_TRUE(player.Open());
+  const std::vector<int64_t> times = player.Read();
+  EXPECT_EQ(player.result, kExtractorEndOfStream);
+  ASSERT_EQ(times.size(), 50u);
+  EXPECT_NEAR(times[25], 2000, 100);
+  player.extractor->Seek(1500, 0);
+  Shows(player.Read(), 2, 1);
+}
+
 TEST_F(Extractor, GivesUpASegmentThatCrawlsAndAsksForItAgain) {
   enum Way { kTimeOut, kCancel };
   for (const Way way : {kTimeOut, kCancel}) {

@@ -175,6 +175,14 @@ TEST_F(Hls, EndsDamagedAndHostileListsWithoutReadingLocalFiles) {
   manager().DelDataSource(id);
 }
 
+TEST_F(Hls, DoesNotAskForASegmentThatTheServerHasLost) {
+  make(kCut + "l.m3u8");
+  const std::string rest = "#EXT-X-GAP\n#EXTINF:1,\nl1.ts\n#EXTINF:1,\nl2.ts\n#EXT-X-ENDLIST\n";
+  EXPECT_EQ(TestInput(serve("/gap.m3u8", {.body = ListOf({"l0.ts"}, "", rest)})).Read().size(),
+            50u);
+  for (const auto& request : mServer.requests()) EXPECT_NE(request.target, "/l1.ts");
+}
+
 TEST_F(Hls, GivesWayToAStopWhileTheServerIsSilent) {
   serve("/s.ts", {.delay = std::chrono::minutes(1)});
   std::atomic<bool> stop{false};

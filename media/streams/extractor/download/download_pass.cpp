@@ -115,7 +115,8 @@ std::optional<int32_t> HlsExtractor::NextNumber() {
               "HlsExtractor::onDownloadNext, Queue Eos,lastSeqNumberInPlaylist = %d", last);
   mbAwaitsRebuild = false;
   if (mPeriodSource) mPeriodSource->SetEosType(1);
-  if (mDownloadPeriodSource) mDownloadPeriodSource->EndAfter(mSeqNumber);
+  // After a gap it has been told already.
+  if (mDownloadPeriodSource && !mbNextBeginsPeriod) mDownloadPeriodSource->EndAfter(mSeqNumber);
   mSeqNumber = std::max<int32_t>(mSeqNumber, last);
   return std::nullopt;
 }
@@ -150,6 +151,10 @@ bool HlsExtractor::KeepsGear(int32_t number) {
 
 // True when the pass may hand over one more.
 bool HlsExtractor::HandOver(const Segment& segment) {
+  if (segment.gap) {
+    PassOver(segment);
+    return false;
+  }
   if (mbFirstSegment) {
     if (runDownloadingWork(segment, StartOf(segment), true) == ME_OK) {
       mbFirstSegment = false;
@@ -175,6 +180,15 @@ bool HlsExtractor::HandOver(const Segment& segment) {
   if (!Append(segment) || mDownloadPeriodSource->handOverAllowance < 2) return false;
   --mDownloadPeriodSource->handOverAllowance;
   return mMediaPlaylists.size() < 2 || mEnableMultiTaskWhenMaster == 1;
+}
+
+// What follows has a period of its own, since the time stamps leap.
+void HlsExtractor::PassOver(const Segment& segment) {
+  if (mDownloadPeriodSource && !mbNextBeginsPeriod) mDownloadPeriodSource->EndAfter(mSeqNumber);
+  mbNextBeginsPeriod = !mbFirstSegment;
+  mLiveClock.endUs += segment.durationUs;
+  mSeqNumber = segment.number + mbFirstSegment;
+  postFetchNextSeg(false);
 }
 
 void HlsExtractor::BeginPeriod(const Segment& segment) {
