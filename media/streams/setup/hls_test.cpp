@@ -113,6 +113,19 @@ TEST_F(Hls, FollowsALiveWindowAcrossADiscontinuityAndAStall) {
   EXPECT_GT(asked.back(), "120");
 }
 
+TEST_F(Hls, ALiveListMayBeGoneForAMoment) {
+  make("-c copy -t 1 s.ts");
+  const auto list = [](int first, const std::string& end) {
+    std::string text = ListOf({}, "#EXT-X-MEDIA-SEQUENCE:" + std::to_string(first) + "\n", "");
+    for (int n = 0; n < 3; ++n) text += "#EXT-X-DISCONTINUITY\n#EXTINF:1,\ns.ts\n";
+    return support::HttpReply{.body = text + end};
+  };
+  const support::HttpReply busy{.body = "busy", .status = 503}, nothing;
+  TestInput input(
+      serveInTurn("/l.m3u8", {list(7, ""), busy, nothing, list(8, "#EXT-X-ENDLIST\n")}));
+  EXPECT_EQ(input.Read().size(), 4 * 25u);
+}
+
 TEST_F(Hls, DeliversSubtitleLinesAsTheirSegmentsCome) {
   const std::pair<std::string, size_t> encodings[] = {// the mark, and where a character stands
                                                       {"", 0},
