@@ -35,6 +35,7 @@ const M3UPlaylistParser::Tag* M3UPlaylistParser::findTag(std::string_view line) 
       {"#EXTINF", &Parser::onSegmentInfo, true},
       {"#EXT-X-PRIVINF", &Parser::onPrivateInfo, true},
       {"#EXT-X-DISCONTINUITY", &Parser::onDiscontinuity, true},
+      {"#EXT-X-GAP", &Parser::onGap, true},
       {"#EXT-X-STREAM-INF", &Parser::onStreamInfo, false},
       {"#EXT-X-BYTERANGE", &Parser::onByteRange, true},
       {"#EXT-X-MEDIA", &Parser::onMedia, false},
@@ -164,6 +165,11 @@ int32_t M3UPlaylistParser::onPrivateInfo(std::string_view line) {
 int32_t M3UPlaylistParser::onDiscontinuity(std::string_view) {
   created(mItemMeta).setInt32("discontinuity", 1);
   ++mDiscontinuityCount;
+  return M3U_OK;
+}
+
+int32_t M3UPlaylistParser::onGap(std::string_view) {
+  created(mItemMeta).setInt32("gap", 1);
   return M3U_OK;
 }
 

@@ -15,7 +15,7 @@
 //
 // Metadata of an item, each only when the playlist gave it:
 //   segments  int64 "durationUs", "durationOffsetUs", "range-offset", "range-length";
-//             int32 "periodIndex", "discontinuity", "filesize";
+//             int32 "periodIndex", "discontinuity", "filesize", "gap";
 //             string "cipher-method", "cipher-uri", "cipher-iv"
 //   variants  int32 "bandwidth", "width", "height";
 //             string "codecs", "vcodec", "audio", "video", "subtitles", "streamtype"
@@ -85,6 +85,7 @@ class M3UPlaylistParser {
   int32_t onSegmentInfo(std::string_view line);
   int32_t onPrivateInfo(std::string_view line);
   int32_t onDiscontinuity(std::string_view line);
+  int32_t onGap(std::string_view line);
   int32_t onStreamInfo(std::string_view line);
   int32_t onByteRange(std::string_view line);
   int32_t onMedia(std::string_view line);

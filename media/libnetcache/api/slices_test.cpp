@@ -101,7 +101,7 @@ class Slices : public CacheOverHttp {
 
 TEST_F(Slices, AFaultyServerGivesRightBytesOrAnErrorAlsoOnDisk) {
   const HttpReply good{.body = mSlice}, cut{.body = mSlice, .cutAfter = 100'000};
-  const HttpReply errorPage{.body = std::string(4096, 'x'), .status = 503, .ignoreRange = true};
+  const HttpReply busy{.body = std::string(4096, 'x'), .status = 503, .ignoreRange = true};
   const struct {
     const char* name;
     std::vector<HttpReply> replies;
@@ -115,8 +115,7 @@ TEST_F(Slices, AFaultyServerGivesRightBytesOrAnErrorAlsoOnDisk) {
       {"chunkedcut",
        {{.body = mSlice, .cutAfter = 100'000, .ignoreRange = true, .chunked = true}, good}},
       {"moved", {{.headers = {"Location: lower.ts"}, .status = 302}}},
-      {"refused", {cut, errorPage}, mv_error_tag("H503")},
-      {"busy", {cut, errorPage, errorPage, good}},
+      {"busy", {cut, busy, busy, busy, busy, busy, busy, busy, good}},
       {"late", {{.body = "no", .status = 404}, good}},
       {"changed", {cut, {.body = noise(400'000, 2)}}, MVERR_FILE_IO},
       {"headcut", {{.body = mSlice, .cutHeadAfter = 40}, good}},
@@ -136,7 +135,7 @@ TEST_F(Slices, AFaultyServerGivesRightBytesOrAnErrorAlsoOnDisk) {
        {{.body = mSlice.substr(0, 1000), .contentRange = "bytes 0-999/*"},
         {.body = mSlice, .contentRange = "bytes 1000-299999/*"},
         good}},
-      {"missing", {{.body = "no", .status = 404}}, mv_error_tag("H404")},
+      {"missing", {cut, {.body = "no", .status = 404}}, mv_error_tag("H404")},
       {"huge", {{.body = mSlice, .contentRange = "bytes 0-299999/99999999999999"}}, MVERR_NOMEM},
   };
   for (const auto& c : cases) {

@@ -15,9 +15,12 @@ class MVRetryPause {
   static constexpr std::chrono::milliseconds kLongest{2000};
   // A server that has sent nothing of use so often never will. The pauses between take 3 s.
   static constexpr int32_t kMostUselessAnswers = 6;
+  // One that is overloaded or restarts is given as long as a line that has broken down.
+  static constexpr std::chrono::seconds kLongestOutage{36};
 
   // After a failure: twice as long as the last one.
   void begin(Clock::time_point now = Clock::now()) {
+    mFirstFailure = std::min(mFirstFailure, now);
     mEnd = now + mNext;
     mNext = std::min(2 * mNext, kLongest);
   }
@@ -28,8 +31,13 @@ class MVRetryPause {
     return std::max(mEnd - now, Clock::duration::zero());
   }
   bool isOver(Clock::time_point now = Clock::now()) const { return now >= mEnd; }
+  // Whether the failures have gone on for longer than an outage is waited for.
+  bool isVain(Clock::time_point now = Clock::now()) const {
+    return now - mFirstFailure > kLongestOutage;
+  }
 
  private:
   std::chrono::milliseconds mNext = kFirst;
   Clock::time_point mEnd;
+  Clock::time_point mFirstFailure = Clock::time_point::max();
 };

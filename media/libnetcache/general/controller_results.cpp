@@ -7,7 +7,6 @@
 #include "media/libnetcache/url/mv_download_error.h"
 
 namespace {
-constexpr int64_t kTotalRetryTimeoutMs = 36000;
 constexpr int32_t kUnknownHost = -6;  // libcurl's code, negated
 
 int64_t SessionOf(const MVMessage& message, const MVSliceUnit& unit) {
@@ -164,16 +163,15 @@ void CMVGeneralLoadController::extendCompleteTimeout(MVSliceUnit& unit) {
 // Counts the failure. When the proxy has had all its tries, the content server gets its own.
 bool CMVGeneralLoadController::mayRetry(const MVSliceUnit& unit, int32_t error) {
   if (HasAdvanced(unit)) mRetries = {};
-  const int64_t nowUs = mv_steady_us();
-  if (mRetries.startUs == 0) mRetries.startUs = nowUs;
-
-  const bool tooLate = nowUs - mRetries.startUs > kTotalRetryTimeoutMs * kUsPerMs;
+  const bool tooLate = mRetries.pause.isVain();
   if (tooLate) {
+    const std::chrono::milliseconds limit = MVRetryPause::kLongestOutage;
     kSliceLog.report(LOG_INFO, playerId(),
                      "retry timeout, too late to receivero data, totalRetryTimeout(%" PRId64 ")",
-                     kTotalRetryTimeoutMs);
+                     int64_t{limit.count()});
   }
-  if (!mv_is_passing_failure(error)) ++mRetries.uselessAnswers;
+  if (!mv_is_passing_failure(error) && !mv_is_passing_answer(error, false))
+    ++mRetries.uselessAnswers;
   const bool tooOften = mRetries.count++ >= mRetryTimes ||
                         mRetries.uselessAnswers >= MVRetryPause::kMostUselessAnswers;
   if (tooOften)

@@ -74,7 +74,6 @@ class CMVGeneralLoadController : public MVWorkerController {
   struct Retries {
     int32_t count = 0;
     int32_t uselessAnswers = 0;
-    int64_t startUs = 0;
     MVRetryPause pause;
   };
 

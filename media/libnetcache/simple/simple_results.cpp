@@ -203,6 +203,9 @@ bool CMVSimpleController::shouldRetry(bool wayLeft) {
     return false;
   }
   if (wayLeft && mv_is_non_download_error(mError)) return true;
+  // Amid a film an overloaded server is waited for, as a broken line is.
+  const bool amidFilm = mIsHls || mFileSize > 0;
+  if (amidFilm && mv_is_passing_answer(mError, false) && !mRetryPause.isVain()) return true;
   if (mv_is_passing_answer(mError, mIsHls) && !isHopeless(wayLeft)) return true;
   return mError == MVERR_TOO_MANY_REDIRECTS && !std::exchange(mUseHttps, true);
 }

@@ -211,7 +211,8 @@ void HlsExtractor::Fail(int32_t error, bool force) {
 }
 
 void HlsExtractor::FailStart(int32_t error) {
-  if (error != HLS_NOT_FOR_US) return Fail(error);
+  // The demuxer is less strict with a list's text.
+  if (error != HLS_NOT_FOR_US && error != HLS_PLAYLIST_MALFORMED) return Fail(error);
   ZudLogPrint(LOG_INFO, kHlsTag, "HlsExtractor leaves the stream to the demuxer");
   SetState(EXTRACTOR_REFUSES);
 }

@@ -109,6 +109,9 @@ class HlsExtractor final : public CExtractor,
  private:
   static constexpr int32_t kModelScheme = 2;
   static constexpr int32_t kPeriodRetries = 3;
+  // A live list that ends so far before the latest segment is no old copy: its server has begun to
+  // count anew.
+  static constexpr int32_t kRestartDistance = 30;
   // A parser's preparation has failed; `first` names it.
   static constexpr int32_t CMD_HLS_PARSER_FAILED = 544;
 
@@ -194,6 +197,10 @@ class HlsExtractor final : public CExtractor,
   void onFetchPlaylist();
   void BeginDownloads();
   void onUpdatePlaylist();
+  bool GoesOn(const Playlist& playlist) const;
+  bool CountsAnew(const Playlist& playlist) const {
+    return !playlist.isComplete() && LastNumber(playlist) + kRestartDistance < mSeqNumber;
+  }
   bool WaitForRefresh(int64_t fetchedUs);
   void AcceptPlaylist(const Fetched& fetched);
   void MeasurePlaylist();
@@ -227,6 +234,7 @@ class HlsExtractor final : public CExtractor,
   std::optional<int32_t> NextNumber();
   bool KeepsGear(int32_t number);
   bool HandOver(const Segment& segment);
+  void PassOver(const Segment& segment);
   void BeginPeriod(const Segment& segment);
   void RetryPeriod(int32_t number);
   bool Append(const Segment& segment);

@@ -200,6 +200,20 @@ TEST_F(Extractor, AsksAgainForASegmentThatWasCutShort) {
   }
 }
 
+TEST_F(Extractor, PassesOverSegmentsThatTheServerHasLost) {
+  std::string text = List("0g2g");
+  for (size_t at = 0; (at = text.find("#EXTINF:1,\nsg", at)) != text.npos; at += 20)
+    text.insert(at, "#EXT-X-GAP\n");
+  Player player(serve("/l.m3u8", {.body = text + kEnd}));
+  ASSERT_TRUE(player.Open());
+  const std::vector<int64_t> times = player.Read();
+  EXPECT_EQ(player.result, kExtractorEndOfStream);
+  ASSERT_EQ(times.size(), 50u);
+  EXPECT_NEAR(times[25], 2000, 100);
+  player.extractor->Seek(1500, 0);
+  Shows(player.Read(), 2, 1);
+}
+
 TEST_F(Extractor, GivesUpASegmentThatCrawlsAndAsksForItAgain) {
   enum Way { kTimeOut, kCancel };
   for (const Way way : {kTimeOut, kCancel}) {
@@ -292,7 +306,7 @@ TEST_F(Extractor, EndsDamagedAndHostileListsWithAnError) {
     Player player(serve("/l.m3u8", {.body = c.text}));
     // A failure right behind the first segment may come before the probe is over.
     if (!player.Open()) {
-      EXPECT_EQ(player.result, ME_FAILED);
+      EXPECT_TRUE(player.result == ME_FAILED || player.result == ME_NO_MODULE);
       EXPECT_FALSE(c.ends);
       continue;
     }
@@ -301,6 +315,32 @@ TEST_F(Extractor, EndsDamagedAndHostileListsWithAnError) {
     EXPECT_EQ(player.result == kExtractorEndOfStream, c.ends) << player.result;
     EXPECT_FALSE(IsPassing(player.result));
   }
+}
+
+TEST_F(Extractor, AsksForALiveListNowAndThenThoughItsTextChanges) {
+  std::atomic<int> asked = 0;
+  mServer.serve("/l.m3u8", [&](const support::HttpRequest&) {
+    return support::HttpReply{.body = List("012") + "# " + std::to_string(++asked) + "\n"};
+  });
+  Player player(mServer.url("/l.m3u8"), 1, true);
+  ASSERT_TRUE(player.Open());
+  player.Read(2 * 25);
+  const int64_t began = SteadyMs();
+  const int before = asked;
+  EXPECT_TRUE(support::waitUntil([&] { return asked > before + 3; }));
+  EXPECT_GT(SteadyMs() - began, 1000);
+}
+
+TEST_F(Extractor, GoesOnWhenALiveListComesBackOrCountsAnew) {
+  std::vector<support::HttpReply> replies(12, {.body = "busy", .status = 503});
+  replies.insert(replies.begin(), {.body = List("012", "", 100)});
+  for (const std::string& text :
+       {List("12|0", "", 101), List("012", "", 3), List("012", "", 3) + kEnd})
+    replies.push_back({.body = text});
+  Player player(serveInTurn("/l.m3u8", replies), 1, true);
+  ASSERT_TRUE(player.Open());
+  Shows(player.Read(), 0, 7);
+  EXPECT_EQ(player.result, kExtractorEndOfStream);
 }
 
 TEST_F(Extractor, GivesWayToAStopWhileTheServerIsSilent) {

@@ -5,6 +5,7 @@
 
 #include "common/osal/clock_time.h"
 #include "common/osal/truncated.h"
+#include "media/libnetcache/base/mv_retry_pause.h"
 #include "media/streams/extractor/hls_extractor.h"
 
 namespace {
@@ -162,10 +163,12 @@ int32_t HlsExtractor::fetchFullPlaylist() {
 void HlsExtractor::onUpdatePlaylist() {
   const std::string url = mGear >= 0 ? mMediaPlaylists[mGear].uri : mUrl;
   Fetched fetched;
+  MVRetryPause outage;
   for (int32_t attempt = 1;; ++attempt) {
     const int64_t began = SteadyUs();
     fetched = fetchPlaylist(url, Fetch::kPlain);
-    if (IsOtherMediaPlaylist(fetched)) {
+    fetched.playlist ? outage.reset() : outage.begin();
+    if (IsOtherMediaPlaylist(fetched) && GoesOn(*fetched.playlist)) {
       ZudLogPrint(LOG_DEBUG, kHlsTag, "HlsExtractor::onUpdatPlaylist over!");
       break;
     }
@@ -175,7 +178,8 @@ void HlsExtractor::onUpdatePlaylist() {
       return;
     }
     // The reader may be waiting for this thread to give it the next period.
-    if (attempt == kRefreshAttempts || (fetched.playlist && !PeriodQueue.empty())) {
+    const bool enough = attempt >= kRefreshAttempts || !PeriodQueue.empty();
+    if (fetched.playlist ? enough : outage.isVain()) {
       ZudLogPrint(LOG_INFO, kHlsTag, "onUpdatPlaylist try more than 9,ret = %d!", fetched.error);
       break;
     }
@@ -187,6 +191,11 @@ void HlsExtractor::onUpdatePlaylist() {
   AcceptPlaylist(fetched);
   if (mSeqNumber == -1) initStartSegment();
   postFetchNextSeg(false);
+}
+
+// A live list may change without a new segment, and then asking again at once brings nothing.
+bool HlsExtractor::GoesOn(const Playlist& playlist) const {
+  return LastNumber(playlist) > mSeqNumber || playlist.isComplete() || CountsAnew(playlist);
 }
 
 // Until half a target duration has passed since the fetch began; false when it is interrupted.

@@ -46,14 +46,16 @@ std::optional<Segment> SegmentAt(const Playlist& playlist, int64_t index) {
   Segment segment{.uri = uri.c_str(),
                   .number = static_cast<int32_t>(FirstNumber(playlist) + index)};
   int64_t offsetUs = 0;
-  int32_t discontinuity = 0;
+  int32_t discontinuity = 0, gap = 0;
   meta->findInt64("durationOffsetUs", &offsetUs);
   meta->findInt64("durationUs", &segment.durationUs);
   meta->findInt32("filesize", &segment.size);
   meta->findInt32("periodIndex", &segment.period);
   meta->findInt32("discontinuity", &discontinuity);
+  meta->findInt32("gap", &gap);
   segment.startMs = (offsetUs + 1) / 1000;  // a list that was fed in pieces counts from -1
   segment.discontinuity = discontinuity != 0;
+  segment.gap = gap != 0;
   return segment;
 }
 

@@ -17,6 +17,7 @@ struct Segment {
   int32_t size = 0;  // 0 when it is unknown
   int32_t period = 0;
   bool discontinuity = false;
+  bool gap = false;  // the server has lost it
 
   // Bytes per whole second; 0 when they can't be told.
   int32_t Bitrate() const {

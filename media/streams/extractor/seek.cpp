@@ -33,8 +33,9 @@ void HlsExtractor::initStartSegment() {
 void HlsExtractor::seekStartSegment(int64_t startUs, int32_t mode) {
   ZudLogPrint(LOG_INFO, kHlsTag, "seekStartSegment: startUs:%ld, flag:%d", startUs, mode);
   if (!IsSeekable(*mPlaylist)) return;
-  const Segment segment =
-      SegmentAt(*mPlaylist, findStartSegment(startUs, mode, *mPlaylist)).value_or(Segment());
+  int32_t index = findStartSegment(startUs, mode, *mPlaylist);
+  while (index + 1 < std::ssize(*mPlaylist) && SegmentAt(*mPlaylist, index)->gap) ++index;
+  const Segment segment = SegmentAt(*mPlaylist, index).value_or(Segment());
   mbStartsWithoutKeyFrame =
       !segment.discontinuity && segment.uri.find("ts_keyframe=0") != segment.uri.npos;
   if (mbStartsWithoutKeyFrame) ZudLogPrint(LOG_INFO, kHlsTag, "start with non-keyframe");

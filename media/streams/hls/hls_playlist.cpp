@@ -84,6 +84,7 @@ class Parser {
     if (line.starts_with("#EXT-X-ENDLIST")) mMedia.finished = true;
     if (line == "#EXT-X-PLAYLIST-TYPE:EVENT") mMedia.isEvent = true;
     if (line == "#EXT-X-DISCONTINUITY") mNext.discontinuity = true;
+    if (line == "#EXT-X-GAP") mNext.gap = true;
     for (const auto& [tag, handle] : kTags) {
       if (line.starts_with(tag)) (this->*handle)(line);
     }

@@ -38,6 +38,7 @@ struct Segment {
   std::shared_ptr<Segment> initSection{};
   int32_t slice_id = 0;
   bool discontinuity = false;
+  bool gap = false;                         // the server has lost it
   std::shared_ptr<SegmentSource> source{};  // once it was opened through the network cache
 };
 

@@ -60,7 +60,9 @@ int SegmentReader::read_data(std::span<uint8_t> buffer) {
 int SegmentReader::OpenNext() {
   for (int64_t reloads = 0;; ++mPlaylist.curSeqNo) {
     if (const int error = AwaitSegment(&reloads)) return error;
-    if (OpenSegment(mPlaylist.segments[mPlaylist.curSeqNo - mPlaylist.startSeqNo]) == 0) return 0;
+    Segment& segment = mPlaylist.segments[mPlaylist.curSeqNo - mPlaylist.startSeqNo];
+    if (segment.gap) continue;
+    if (OpenSegment(segment) == 0) return 0;
     mInput.reset();
     if (mContext.IsInterrupted() || mContext.extra.lastOpenResult == AVERROR_EXIT)
       return AVERROR_EXIT;
@@ -75,7 +77,11 @@ int SegmentReader::AwaitSegment(int64_t* reloads) {
     if (!list.finished && SteadyUs() - list.lastLoadTime >= interval) {
       if (const int error = mContext.Load(list)) {
         av_log(&mContext.outer, AV_LOG_WARNING, "Failed to reload playlist %d\n", list.index);
-        return error;
+        mOutage.begin();
+        if (error == AVERROR_EXIT || mOutage.isVain()) return error;
+        list.lastLoadTime = SteadyUs();
+      } else {
+        mOutage.reset();
       }
       // For the case that nothing new has come.
       interval = std::max(list.targetDuration / 2, kShortestReloadInterval);

@@ -113,6 +113,19 @@ TEST_F(Hls, FollowsALiveWindowAcrossADiscontinuityAndAStall) {
   EXPECT_GT(asked.back(), "120");
 }
 
+TEST_F(Hls, ALiveListMayBeGoneForAMoment) {
+  make("-c copy -t 1 s.ts");
+  const auto list = [](int first, const std::string& end) {
+    std::string text = ListOf({}, "#EXT-X-MEDIA-SEQUENCE:" + std::to_string(first) + "\n", "");
+    for (int n = 0; n < 3; ++n) text += "#EXT-X-DISCONTINUITY\n#EXTINF:1,\ns.ts\n";
+    return support::HttpReply{.body = text + end};
+  };
+  const support::HttpReply busy{.body = "busy", .status = 503}, nothing;
+  TestInput input(
+      serveInTurn("/l.m3u8", {list(7, ""), busy, nothing, list(8, "#EXT-X-ENDLIST\n")}));
+  EXPECT_EQ(input.Read().size(), 4 * 25u);
+}
+
 TEST_F(Hls, DeliversSubtitleLinesAsTheirSegmentsCome) {
   const std::pair<std::string, size_t> encodings[] = {// the mark, and where a character stands
                                                       {"", 0},
@@ -173,6 +186,14 @@ TEST_F(Hls, EndsDamagedAndHostileListsWithoutReadingLocalFiles) {
     EXPECT_EQ(input.Read().size(), c.pictures) << c.text;
   }
   manager().DelDataSource(id);
+}
+
+TEST_F(Hls, DoesNotAskForASegmentThatTheServerHasLost) {
+  make(kCut + "l.m3u8");
+  const std::string rest = "#EXT-X-GAP\n#EXTINF:1,\nl1.ts\n#EXTINF:1,\nl2.ts\n#EXT-X-ENDLIST\n";
+  EXPECT_EQ(TestInput(serve("/gap.m3u8", {.body = ListOf({"l0.ts"}, "", rest)})).Read().size(),
+            50u);
+  for (const auto& request : mServer.requests()) EXPECT_NE(request.target, "/l1.ts");
 }
 
 TEST_F(Hls, GivesWayToAStopWhileTheServerIsSilent) {

@@ -141,8 +141,8 @@ class CorvaPlayerInterface final : public CActiveObject {
   int32_t handleReset();
 
   // False for an event that no listener is to hear.
-  bool track(int32_t event, int32_t ext1, int32_t ext2, Parcel* parcel);
-  void checkFirstFrameTime(Parcel* parcel);
+  bool track(int32_t event, int32_t ext1, int32_t ext2);
+  bool isFirstFrameLate();
 
   void markSeekHandedOn();
   // A request that failed gives way to the one before, or a completion would seek to that.

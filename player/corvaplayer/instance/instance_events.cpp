@@ -17,13 +17,13 @@ void CorvaPlayerInterface::notify(int32_t event, int32_t ext1, int32_t ext2, Par
     return;
   }
   IPlayerNotify* const listener = mpListener;
-  if (!track(event, ext1, ext2, parcel) || !listener) return;
+  if (!track(event, ext1, ext2) || !listener) return;
   log().verbose("callback application");
   listener->notify(mListenerId, event, ext1, ext2, parcel);
   log().verbose("back from callback");
 }
 
-bool CorvaPlayerInterface::track(int32_t event, int32_t ext1, int32_t ext2, Parcel* parcel) {
+bool CorvaPlayerInterface::track(int32_t event, int32_t ext1, int32_t ext2) {
   // What an engine still reports while it is stopped must not undo the stop.
   const auto enter = [this](InstanceState next) {
     if (!mbReleased || mCurrentState == INSTANCE_IDLE) mCurrentState = next;
@@ -59,7 +59,6 @@ bool CorvaPlayerInterface::track(int32_t event, int32_t ext1, int32_t ext2, Parc
       if (ext1 != kInfoNotLogged) log().verbose("info/warning (%d, %d)", ext1, ext2);
       break;
     case MEDIA_EVENT_INFO_EXTEND:
-      if (ext1 == TYPE_MSG_FIRST_FRAME_TIME) checkFirstFrameTime(parcel);
       if (ext1 == TYPE_MSG_PLAYBACK_LOOP_COMPLETE) mStartCallTime = WallUs();
       break;
   }
@@ -67,15 +66,15 @@ bool CorvaPlayerInterface::track(int32_t event, int32_t ext1, int32_t ext2, Parc
 }
 
 // A line that is slow to bring the first picture is not throttled any further.
-void CorvaPlayerInterface::checkFirstFrameTime(Parcel* parcel) {
+bool CorvaPlayerInterface::isFirstFrameLate() {
   const long long prepareConsume = mPrepareConsume.exchange(0);  // the next one waits for none
   const long long startConsume = WallUs() - mStartCallTime;
   const int32_t limit = mLongTime4FirstFrameMs;
   log().info("Fisrt frame: prepare consume: %lld, start consume: %lld,  mLongTime4FirstFrameMs: %d",
              prepareConsume, startConsume, limit);
-  const bool slow = limit > 0 && prepareConsume + startConsume > limit * 1000LL;
-  if (slow) sendInt32("speed_control_enable_dynamic", 0);
-  if (parcel) parcel->writeInt32(slow);
+  const bool late = limit > 0 && prepareConsume + startConsume > limit * 1000LL;
+  if (late) sendInt32("speed_control_enable_dynamic", 0);
+  return late;
 }
 
 EngineState CorvaPlayerInterface::engineState() const {

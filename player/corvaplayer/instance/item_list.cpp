@@ -11,7 +11,8 @@ namespace {
 std::string WriteItem(const Item& item, const AMessage& from, Parcel& to) {
   switch (item.type) {
     case Item::kInt32: {
-      const int32_t value = FindInt32(from, item.name).value_or(item.fallback);
+      const int32_t value =
+          item.name ? FindInt32(from, item.name).value_or(item.fallback) : item.fallback;
       to.writeInt32(value);
       return std::to_string(value);
     }
@@ -82,7 +83,10 @@ std::string ReadItem(const Item& item, Parcel& from, AMessage& to) {
 
 std::vector<std::string> WriteItems(const ItemList& items, const AMessage& from, Parcel& to) {
   std::vector<std::string> values;
-  for (const Item& item : items) values.push_back(WriteItem(item, from, to));
+  for (const Item& item : items) {
+    std::string value = WriteItem(item, from, to);
+    if (item.name) values.push_back(std::move(value));
+  }
   return values;
 }
 

@@ -28,7 +28,7 @@ struct Item {
   };
 
   Type type;
-  const char* name;  // null for one that is only logged
+  const char* name;  // null: read only for the log, or written as its fallback
   int32_t fallback = 0;
 };
 using ItemList = std::vector<Item>;
@@ -49,7 +49,7 @@ constexpr Item Text(const char* name) { return {Item::kText, name}; }
 constexpr Item CountedText(const char* name) { return {Item::kCountedText, name}; }
 constexpr Item Path(const char* name) { return {Item::kPath, name}; }
 
-// Both answer the values as texts, for the log.
+// Both answer the values as texts, for the log; that of a nameless item only when it was read.
 // An item that is missing, or of another type, is written as its fallback or as an empty text.
 std::vector<std::string> WriteItems(const ItemList& items, const AMessage& from, Parcel& to);
 // A number that is missing is set as 0; a missing text is left out.
@@ -59,5 +59,11 @@ void WriteCountedText(const std::string& text, Parcel& to);
 
 // What an instance's GetParameter writes for this key.
 ItemList AnswerItems(int32_t key);
+// What an instance's event holds; nothing for one that has no more to tell.
+const ItemList& EventItems(int32_t event, int32_t what, int32_t extra);
+// What kSourceSegment holds besides, by its third item.
+const ItemList& SegmentItems(int32_t kind);
+// What comes with an info code that says nothing of its own.
+const ItemList& RequestItems();
 
 }  // namespace corvaplayer

@@ -34,6 +34,19 @@ enum ReportWhat : int32_t {
   kReportMonitor = 361,
 };
 
+// "extra" of the reports before kReportDataSource, and of kReportBitrate and kReportAvSync.
+enum StatisticsReport : int32_t {
+  kPreparedInvalid = 405,
+  kPreparedDecoder = 406,
+  kNetworkDisconnect = 407,
+  kNetworkReconnect = 408,
+  kStopInfo = 409,  // stands only in the report itself
+  kCurrentBitrate = 410,
+  kNetworkResponse = 411,
+  kPreparedVideoTrack = 415,
+  kAvSyncInfo = 416,
+};
+
 // "extra" of kReportDataSource.
 enum DataSourceReport : int32_t {
   kSourceBufferState = 402,
@@ -46,6 +59,13 @@ enum DataSourceReport : int32_t {
   MEDIA_INFO_EXTEND_HLS_SLICE_BEGIN = 422,
   MEDIA_INFO_EXTEND_HLS_SLICE_END = 423,
   MEDIA_INFO_EXTEND_ABR_STREAM_TYPE = 424,
+};
+
+// The third item of kSourceSegment.
+enum SegmentReport : int32_t {
+  kSegmentDownloaded,
+  kSegmentFailed,
+  kSegmentStartsWithoutKeyFrame,  // reported as an info of its own
 };
 
 // "extra" of TYPE_MSG_ZPLAYER_UP.

@@ -94,7 +94,8 @@ std::optional<int32_t> HlsExtractor::NextNumber() {
   const int32_t first = GetMediaSequence();
   const int32_t last = lastSeqNumberInPlaylist = LastNumber(*mPlaylist);
   if (number >= first && number <= last) return number;
-  if (mbLive && number > last && !mPlaylist->isComplete()) {
+  const bool countsAnew = mbLive && CountsAnew(*mPlaylist);
+  if (mbLive && number > last && !mPlaylist->isComplete() && !countsAnew) {
     ZudLogPrint(LOG_DEBUG, kHlsTag, "HlsExtractor::onDownloadNext , need update list [%d][%d][%d]",
                 first, last, number);
     Post(CMD_HLS_UPDATE_PLAYLIST);
@@ -102,7 +103,7 @@ std::optional<int32_t> HlsExtractor::NextNumber() {
   }
   ZudLogPrint(LOG_INFO, kHlsTag, "HlsExtractor::onDownloadNext , mSeqNumber error [%d][%d][%d]",
               first, last, number);
-  if (mbLive && number < first) {
+  if (countsAnew || (mbLive && number < first)) {
     // The window has moved on. What was passed over may have held a discontinuity.
     initStartSegment();
     const int32_t restart = mSeqNumber;
@@ -114,7 +115,8 @@ std::optional<int32_t> HlsExtractor::NextNumber() {
               "HlsExtractor::onDownloadNext, Queue Eos,lastSeqNumberInPlaylist = %d", last);
   mbAwaitsRebuild = false;
   if (mPeriodSource) mPeriodSource->SetEosType(1);
-  if (mDownloadPeriodSource) mDownloadPeriodSource->EndAfter(mSeqNumber);
+  // After a gap it has been told already.
+  if (mDownloadPeriodSource && !mbNextBeginsPeriod) mDownloadPeriodSource->EndAfter(mSeqNumber);
   mSeqNumber = std::max<int32_t>(mSeqNumber, last);
   return std::nullopt;
 }
@@ -149,6 +151,10 @@ bool HlsExtractor::KeepsGear(int32_t number) {
 
 // True when the pass may hand over one more.
 bool HlsExtractor::HandOver(const Segment& segment) {
+  if (segment.gap) {
+    PassOver(segment);
+    return false;
+  }
   if (mbFirstSegment) {
     if (runDownloadingWork(segment, StartOf(segment), true) == ME_OK) {
       mbFirstSegment = false;
@@ -174,6 +180,15 @@ bool HlsExtractor::HandOver(const Segment& segment) {
   if (!Append(segment) || mDownloadPeriodSource->handOverAllowance < 2) return false;
   --mDownloadPeriodSource->handOverAllowance;
   return mMediaPlaylists.size() < 2 || mEnableMultiTaskWhenMaster == 1;
+}
+
+// What follows has a period of its own, since the time stamps leap.
+void HlsExtractor::PassOver(const Segment& segment) {
+  if (mDownloadPeriodSource && !mbNextBeginsPeriod) mDownloadPeriodSource->EndAfter(mSeqNumber);
+  mbNextBeginsPeriod = !mbFirstSegment;
+  mLiveClock.endUs += segment.durationUs;
+  mSeqNumber = segment.number + mbFirstSegment;
+  postFetchNextSeg(false);
 }
 
 void HlsExtractor::BeginPeriod(const Segment& segment) {

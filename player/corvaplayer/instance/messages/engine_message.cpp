@@ -48,25 +48,25 @@ void EngineMessage::dispatch(int32_t code) {
     case MSG_STATISTICS_PREPARED:
       return onPreparedStatistics();
     case MSG_STATISTICS_STOPED:
-      return onStopStatistics();
+      return report(kReportStopped, 0, "MSG_STATISTICS_STOPED, %s");
     case MSG_STATISTICS_ERROR:
       return onError();
     case MSG_STATISTICS_NETWORK:
       return onNetwork();
     case MSG_MULTI_DOWNLOAD_SWITCH:
-      return onMultiDownloadSwitch();
+      return reportInfo(MEDIA_INFO_TASK_CHANGE);
     case MSG_MEDIA_SET_VIDEO_SIZE:
       return onVideoSize();
     case MSG_MEDIA_CURRENT_BITRATE:
       return onBitrate();
     case MSG_PLAYER_MONITOR:
-      return onMonitor();
+      return report(kReportMonitor, kReportMonitor);
     case MSG_GEAR_SWITCH_REPORT:
       return onBitrateSwitch();
     case MSG_TARGET_BUFFER_CHANGED:
-      return onBufferAdaptation();
+      return report(TYPE_MSG_BUFFER_ADAPT_INFO);
     case MSG_SLICE_BITRATE:
-      write({I32("bitrate")});
+      takeValue(I32("bitrate"));
       return reportInfo(kInfoBitrate);
     case MSG_PLAYBACK_EOS:
       log().trace("ZudFramework reach playback eos!");
@@ -106,15 +106,22 @@ void EngineMessage::dispatch(int32_t code) {
   }
 }
 
-void EngineMessage::beginRecord(int32_t what, int32_t extra) {
-  mParcel.clear();
-  mParcel.writeInt32(what);
-  mParcel.writeInt32(extra);
-}
-
-void EngineMessage::report(int32_t what, int32_t extra) {
+void EngineMessage::send(int32_t what, int32_t extra) {
   mInstance.notify(MEDIA_EVENT_INFO_EXTEND, what, extra, &mParcel);
   mParcel.setDataPosition(mParcel.dataSize());  // the listener has read it; more may be appended
+}
+
+void EngineMessage::report(int32_t what, int32_t extra, const char* logText) {
+  logValues(logText, write(MEDIA_EVENT_INFO_EXTEND, what, extra));
+  send(what, extra);
+}
+
+bool EngineMessage::takeValue(const Item& item) {
+  const auto number = FindInt32(mItems, item.name);
+  const auto text = FindString(mItems, item.name);
+  if (item.type == Item::kInt32 && number) mItems.setInt32("value", *number);
+  if (item.type == Item::kText && text) mItems.setString("value", text->c_str());
+  return item.type == Item::kText ? text.has_value() : number.has_value();
 }
 
 void EngineMessage::logValues(const char* format, const Values& values) {
@@ -132,10 +139,9 @@ void EngineMessage::onPrepared() {
 }
 
 void EngineMessage::onSubtitle() {
-  write({I32("subtitle header flag"), I32("subtitle track index")});
-  mParcel.writeInt64(int32("subtitle start time"));
-  mParcel.writeInt64(int32("subtitle duration time"));
-  write({CountedText("subtitle context")});
+  for (const char* time : {"subtitle start time", "subtitle duration time"})
+    mItems.setInt64(time, int32(time));
+  write(MEDIA_EVENT_SUBTITLE_DATA);
   mInstance.notify(MEDIA_EVENT_SUBTITLE_DATA, 0, 0, &mParcel);
 }
 
@@ -149,9 +155,8 @@ void EngineMessage::onSeekDone() {
   const int64_t ticks = int64("position");
   log().verbose("ZudFramework have done seek ,mStartPosition:(%ld), seekPosition:(%ld)",
                 mInstance.mStartPosition.load(), ticks);
-  write({I32("seek in buffer"), I32("index before seek"), I32("index after seek")});
-  mParcel.writeInt64(Between(mInstance.mLastSeekTime, int64("response start time")));
-  write({I64("seek consumed time"), I32("buffer after seek"), I32("seek in buffer need load")});
+  mItems.setInt64("seek response time",
+                  Between(mInstance.mLastSeekTime, int64("response start time")));
   report(kReportSeek);
   mInstance.notify(MEDIA_EVENT_SEEK_COMPLETE,
                    Saturated(ticks / kTicksPerMs - mInstance.startOffset()));
@@ -161,29 +166,15 @@ void EngineMessage::onFirstFrame() {
   log().verbose("ZudFramework video first frame notify.");
   const int64_t prepared = mInstance.mPreparedTime;
   const int64_t read = int64("read first frame time");
-  const int64_t times[] = {Between(mInstance.mPrepareAsyncCallTime, prepared),
-                           Between(mInstance.mFirstStartTime, WallMs()),
-                           int64("m3u8 download time"),
-                           int64("m3u8 parser time"),
-                           int64("prepare stage ffmpeg open"),
-                           int64("prepare stage avio open"),
-                           int64("prepare stage probe"),
-                           int64("prepare stage read header"),
-                           int64("prepare stage find stream info"),
-                           int64("drive pipeline time"),
-                           Between(prepared, read),
-                           Between(read, int64("decode first frame time"))};
-  Values values;
-  for (const int64_t time : times) {
-    mParcel.writeInt64(time);
-    values.push_back(std::to_string(time));
-  }
-  logValues(
-      "MSG_FIRST_FRAME, total:(prepare:%lld,firstFrame:%lld), "
-      "prepare:(fetchM3U8Playlist[%lld,%lld], open:%lld[%lld,%lld,%lld], find:%lld, "
-      "drive:%lld), firstFrame:(%lld,%lld)",
-      values);
-  report(TYPE_MSG_FIRST_FRAME_TIME);
+  mItems.setInt64("prepared after", Between(mInstance.mPrepareAsyncCallTime, prepared));
+  mItems.setInt64("first frame after", Between(mInstance.mFirstStartTime, WallMs()));
+  mItems.setInt64("first frame read after", Between(prepared, read));
+  mItems.setInt64("first frame decoded after", Between(read, int64("decode first frame time")));
+  mItems.setInt32("first frame late", mInstance.isFirstFrameLate());
+  report(TYPE_MSG_FIRST_FRAME_TIME, 0,
+         "MSG_FIRST_FRAME, total:(prepare:%lld,firstFrame:%lld), "
+         "prepare:(fetchM3U8Playlist[%lld,%lld], open:%lld[%lld,%lld,%lld], find:%lld, "
+         "drive:%lld), firstFrame:(%lld,%lld)");
 }
 
 void EngineMessage::onFirstPtsAfterSeek() {

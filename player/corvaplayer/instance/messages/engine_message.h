@@ -25,12 +25,19 @@ class EngineMessage {
     return FindInt32(mItems, name).value_or(fallback);
   }
   int64_t int64(const char* name) const { return FindInt64(mItems, name).value_or(0); }
-  Values write(const corvaplayer::ItemList& items) { return WriteItems(items, mItems, mParcel); }
-  // Many records begin with their own two codes.
-  void beginRecord(int32_t what, int32_t extra);
+  // What the event holds goes to the end of the parcel.
+  Values write(int32_t event, int32_t what = 0, int32_t extra = 0) {
+    return WriteItems(corvaplayer::EventItems(event, what, extra), mItems, mParcel);
+  }
   // Sends the parcel as an info-extend event.
-  void report(int32_t what, int32_t extra = 0);
-  void reportInfo(int32_t code) { report(TYPE_MSG_ZPLAYER_UP, code); }
+  void send(int32_t what, int32_t extra);
+  // Both, with the values filled into a line of the log.
+  void report(int32_t what, int32_t extra = 0, const char* logText = nullptr);
+  void reportInfo(int32_t code, const char* logText = nullptr) {
+    report(TYPE_MSG_ZPLAYER_UP, code, logText);
+  }
+  // Makes the item the value that an info code tells; false when it is missing.
+  bool takeValue(const corvaplayer::Item& item);
   static void logValues(const char* format, const Values& values);
 
   void onPrepared();
@@ -42,7 +49,7 @@ class EngineMessage {
 
   void onSourceState();
   void onSegment();
-  void onSliceBegin();
+  void noteSlice(int32_t index);
   void onBufferState();
   void onUnderflow();
   void onBufferDone();
@@ -55,15 +62,11 @@ class EngineMessage {
   bool reportFeature(int32_t code);
 
   void onPreparedStatistics();
-  void onStopStatistics();
   void onBitrate();
   void onBitrateSwitch();
-  void onMonitor();
   void onAvSync();
-  void onMultiDownloadSwitch();
-  void onBufferAdaptation();
 
   CorvaPlayerInterface& mInstance;
-  const AMessage& mItems;
+  AMessage mItems;  // the engine's, and what the instance adds
   Parcel mParcel;
 };

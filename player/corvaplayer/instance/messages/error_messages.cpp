@@ -77,11 +77,6 @@ struct Feature {
   Item item;
   int32_t code;  // 0: the message's own
   const char* logText = nullptr;
-
-  bool isIn(const AMessage& items) const {
-    return item.type == Item::kText ? FindString(items, item.name).has_value()
-                                    : FindInt32(items, item.name).has_value();
-  }
 };
 
 // The first of these ends the message.
@@ -117,33 +112,30 @@ void EngineMessage::onInfo() {
   const auto cause = FindInt32(mItems, "info_extend_code");
   if ((cause && reportFailure(code, *cause)) || reportFeature(code)) return;
 
-  if (FindString(mItems, "cached_durations")) {
+  if (takeValue(Text("cached_durations"))) {
     mParcel.clear();
-    logValues("CorvaPlayerInterface, cached durations:%s", write({Text("cached_durations")}));
-    return reportInfo(kInfoCachedDurations);
+    return reportInfo(kInfoCachedDurations, "CorvaPlayerInterface, cached durations:%s");
   }
-  write({I32("upload current index", -1), I32("upload cdn ip", -1), I32("http error code", -1),
-         I32("info_extend_code")});
-  reportInfo(code);
+  WriteItems(RequestItems(), mItems, mParcel);
+  send(TYPE_MSG_ZPLAYER_UP, code);
 }
 
 // Of an open or a read. False when the message is about something else.
 bool EngineMessage::reportFailure(int32_t code, int32_t cause) {
   if (code != kInfoReadEnded && !IsOpenFailure(code)) return false;
   if (const int32_t cacheError = mv_error_to_player_code(cause, code)) {
-    log().verbose(code == kInfoReadEnded ? "upload http err during read frame. %d"
-                                         : "upload openinput format err when http err. %d",
-                  cacheError);
-    mParcel.writeInt32(cacheError);
-    reportInfo(kInfoNetCacheError);
+    mItems.setInt32("value", cacheError);
+    reportInfo(kInfoNetCacheError, code == kInfoReadEnded
+                                       ? "upload http err during read frame. %d"
+                                       : "upload openinput format err when http err. %d");
     return true;
   }
   if (code != kInfoReadEnded) return false;
   if (cause == kInfoSoundKeepsFailing || cause == ERRCODE_VIDEO_CODEC_CHANGED_ERR) {
-    reportInfo(cause);
+    send(TYPE_MSG_ZPLAYER_UP, cause);
   } else if (cause != AVERROR_EOF) {
     log().verbose("upload ERRCODE_PLAYING_NET_ERR. %d, val32_2:%d", 0, cause);
-    mParcel.writeInt32(cause);
+    mItems.setInt32("value", cause);
     reportInfo(ERRCODE_PLAYING_NET_ERR);
   }
   return true;
@@ -151,22 +143,19 @@ bool EngineMessage::reportFailure(int32_t code, int32_t cause) {
 
 // True when that was all of the message.
 bool EngineMessage::reportFeature(int32_t code) {
-  const auto send = [&](const Feature& feature) {
-    if (!feature.isIn(mItems)) return false;
-    logValues(feature.logText, write({feature.item}));
-    reportInfo(feature.code != 0 ? feature.code : code);
+  const auto tell = [&](const Feature& feature) {
+    if (!takeValue(feature.item)) return false;
+    reportInfo(feature.code != 0 ? feature.code : code, feature.logText);
     return true;
   };
-  if (std::ranges::any_of(kSoleFeatures, send)) return true;
-  std::ranges::for_each(kTextFeatures, send);
+  if (std::ranges::any_of(kSoleFeatures, tell)) return true;
+  std::ranges::for_each(kTextFeatures, tell);
 
   if (has("subtitle statistics")) {
-    write({I32("subtitle statistics")});
-    if (FindString(mItems, "subtitle sts url")) write({Text("subtitle sts url")});
     reportInfo(kInfoSubtitleStatistics);
     return true;
   }
   if (int32("static error hw decoder not support") != 1) return false;
-  reportInfo(kInfoHardwareUnsupported);
+  send(TYPE_MSG_ZPLAYER_UP, kInfoHardwareUnsupported);
   return true;
 }
