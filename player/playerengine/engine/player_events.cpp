@@ -8,6 +8,10 @@ namespace {
 
 using Experience = MXEnginePlayerExperienceDelegate;
 
+// In seconds.
+constexpr double kAheadForSharing = 10;
+constexpr double kLastSecond = 1;  // positions and lengths are not exact
+
 int engineShowType(uint64_t coreType) {
   static constexpr std::pair<uint64_t, int> kTypes[] = {
       {kShowPreAd, kEngineShowPreAd},         {kShowVipPreAd, kEngineShowVipPreAd},
@@ -83,8 +87,17 @@ void MXEnginePlayerInternal::corePlayerStopAdWithType(MXCorePlayer*, uint64_t sh
 }
 
 void MXEnginePlayerInternal::corePlayerUpdateVideoCurrentTime(MXCorePlayer*, double seconds,
-                                                              double) {
-  handleLater([this, seconds] { takePosition(seconds); });
+                                                              double ahead) {
+  handleLater([this, seconds, ahead] {
+    shareLine(seconds, ahead);
+    takePosition(seconds);
+  });
+}
+
+// With what is loaded ahead of it, the film outlasts a while on half of the line.
+void MXEnginePlayerInternal::shareLine(double seconds, double ahead) {
+  const double needed = std::min(kAheadForSharing, mTailDuration - seconds - kLastSecond);
+  MXEPrerequestManager::sharedManager()->setLineIsFree(!isLoading() && ahead >= needed);
 }
 
 void MXEnginePlayerInternal::takePosition(double seconds) {
@@ -118,6 +131,7 @@ void MXEnginePlayerInternal::corePlayerDropVideoFrames(MXCorePlayer*) {
 void MXEnginePlayerInternal::corePlayerBeginLoading(MXCorePlayer*, uint64_t) {
   handleLater([this] {
     setIsLoading(true);
+    MXEPrerequestManager::sharedManager()->setLineIsFree(false);
     updatePlaybackState();
   });
 }
