@@ -8,9 +8,7 @@ namespace {
 
 using Experience = MXEnginePlayerExperienceDelegate;
 
-// In seconds.
-constexpr double kAheadForSharing = 10;
-constexpr double kLastSecond = 1;  // positions and lengths are not exact
+constexpr double kAheadForSharing = 10;  // seconds
 
 int engineShowType(uint64_t coreType) {
   static constexpr std::pair<uint64_t, int> kTypes[] = {
@@ -89,15 +87,16 @@ void MXEnginePlayerInternal::corePlayerStopAdWithType(MXCorePlayer*, uint64_t sh
 void MXEnginePlayerInternal::corePlayerUpdateVideoCurrentTime(MXCorePlayer*, double seconds,
                                                               double ahead) {
   handleLater([this, seconds, ahead] {
-    shareLine(seconds, ahead);
+    shareLine(ahead);
     takePosition(seconds);
   });
 }
 
-// With what is loaded ahead of it, the film outlasts a while on half of the line.
-void MXEnginePlayerInternal::shareLine(double seconds, double ahead) {
-  const double needed = std::min(kAheadForSharing, mTailDuration - seconds - kLastSecond);
-  MXEPrerequestManager::sharedManager()->setLineIsFree(!isLoading() && ahead >= needed);
+// The line is idle, or the film outlasts a while on half of it with what is loaded.
+void MXEnginePlayerInternal::shareLine(double ahead) {
+  const bool isIdle = networkSpeed == 0;
+  MXEPrerequestManager::sharedManager()->setLineIsFree(!isLoading() &&
+                                                       (isIdle || ahead >= kAheadForSharing));
 }
 
 void MXEnginePlayerInternal::takePosition(double seconds) {

@@ -183,7 +183,7 @@ class MXEnginePlayerInternal : public MXEnginePlayState, public MXCorePlayerDele
   void tellExperience(void (Experience::*news)(MXEnginePlayState*, Parameters...),
                       Arguments... arguments);
   void takePosition(double seconds);
-  void shareLine(double seconds, double ahead);
+  void shareLine(double ahead);
   void startAdvertisement(int showType, int64_t index);
   bool playsFeature() const;
 
