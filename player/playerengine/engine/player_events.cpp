@@ -94,9 +94,8 @@ void MXEnginePlayerInternal::corePlayerUpdateVideoCurrentTime(MXCorePlayer*, dou
 
 // The line is idle, or the film outlasts a while on half of it with what is loaded.
 void MXEnginePlayerInternal::shareLine(double ahead) {
-  const bool isIdle = networkSpeed == 0;
   MXEPrerequestManager::sharedManager()->setLineIsFree(!isLoading() &&
-                                                       (isIdle || ahead >= kAheadForSharing));
+                                                       (mLineIsIdle || ahead >= kAheadForSharing));
 }
 
 void MXEnginePlayerInternal::takePosition(double seconds) {
@@ -116,7 +115,10 @@ void MXEnginePlayerInternal::corePlayerUpdateVideoLoadedTime(MXCorePlayer*, doub
 }
 
 void MXEnginePlayerInternal::corePlayerUpdateNetworkSpeed(MXCorePlayer*, int64_t speed) {
-  handleLater([this, speed] { networkSpeed = speed; });
+  handleLater([this, speed] {
+    networkSpeed = speed;
+    mLineIsIdle = speed == 0;
+  });
 }
 
 void MXEnginePlayerInternal::corePlayerVideoSizeSwitchTo(MXCorePlayer*, const QSizeF& size) {

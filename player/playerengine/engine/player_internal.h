@@ -211,6 +211,7 @@ class MXEnginePlayerInternal : public MXEnginePlayState, public MXCorePlayerDele
   bool mFeatureHasStarted = false;
   double mTailDuration = 0;  // the core forgets it at a stop
   double mLoadedTime = 0;
+  bool mLineIsIdle = false;
   // What is left of an end. A receiver that needs it finished runs the rest.
   std::deque<std::function<void()>> mEndSteps;
 };

@@ -113,7 +113,7 @@ void MXEnginePlayerInternal::beginPlay(bool isLocal) {
   errorCode = 0;
   isLocalPlay = isLocal;
   isAdOnline = !isLocal;
-  isLivePlay = mFeatureHasStarted = false;
+  isLivePlay = mFeatureHasStarted = mLineIsIdle = false;
   mModel.reset();
   playItem.reset();
   upsInfo.clear();

@@ -82,6 +82,7 @@ TEST_F(Prepared, AnotherPlayThanThePreparedOneAsksAnew) {
                {"too late", "next", "mp4", {}, 0ms}};
   for (const auto& row : cases) {
     SCOPED_TRACE(row.name);
+    serveNext();
     prepare();
     ASSERT_TRUE(runUntil([&] { return isFetched(nextFilm); }));
     const qsizetype before = requests("/ups/get.json");

@@ -12,7 +12,7 @@ MXEPrerequestManager* MXEPrerequestManager::sharedManager() {
   return manager;
 }
 
-// Its part of the cache's memory is needed by the film on screen.
+// What is too old is given up by itself: the film on screen needs the cache's memory.
 MXEPrerequestManager::MXEPrerequestManager() {
   mExpiry.setSingleShot(true);
   QObject::connect(&mExpiry, &QTimer::timeout, [this] { cancel(); });
