@@ -9,6 +9,8 @@
 #include "app/ComponentCenter/settings/settings_keys.h"
 #include "app/NUVNotification/commands.h"
 #include "app/PlayCenter/control_bar/control_bar.h"
+#include "app/PlayCenter/models/media_list_model.h"
+#include "app/PlayCenter/models/play_request.h"
 #include "app/PlayCenter/models/player_model.h"
 #include "app/PlayCenter/popovers/subtitles_view.h"
 #include "app/PlayCenter/video_tools/quality_tool.h"
@@ -265,8 +267,13 @@ void ControllerBarViewController::layoutNextTipPopover() {
 
   auto tip = std::make_unique<NUVNextTipViewController>();
   tip->clickBlock = [this] { nextBtnClick(); };
-  tip->loadWithImageURL(MVHD_stringValueForKey(next, "thumb"), title,
+  // Only our own records may name a file.
+  const bool isDownload =
+      MVHD_stringValueForKey(next, data_sources::kKey) == data_sources::kDownloads;
+  const QString picture = listedPicture(next);
+  tip->loadWithImageURL(isDownload ? QString() : picture, title,
                         MVHD_stringValueForKey(next, "rcTitle"));
+  if (isDownload) tip->showPicture(QPixmap(picture));
   showPopover(nextBtn, std::move(tip));
 }
 

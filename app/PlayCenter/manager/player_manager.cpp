@@ -305,23 +305,42 @@ void PlayerManager::cbRestartPlayer(const QString& quality) {
   openNetFile(request);
 }
 
-void PlayerManager::cbPlayNext(bool automatic) {
-  stopPlayer();
-  std::optional<QVariantMap> next = cbNextPlayParam();
-  if (!next) {
-    if (mPlayerModel.isWireless) {
-      wirelessModel(false);
-      castPlayer()->destroPlayerView();
-    }
-    mControllerVC->resetController(PlayType::None);
-    return showErrorPage(endPlayCode(kEndCompleted, 0, {}, false));
-  }
+// In the language of the present play.
+std::optional<QVariantMap> PlayerManager::nextRequest(bool automatic) const {
+  std::optional<QVariantMap> next = mPlayerMediaListVC->nextVideoParam();
+  if (!next) return next;
   MVHD_setObject(*next, automatic ? automaticSourceOf(*next) : play_sources::kNextButton,
                  kVvSource);
   if (const QString lang = MVHD_stringValueForKey(mPlayerModel.playParam, "lang"); !lang.isNull()) {
     MVHD_safeSetObject(*next, VideoLangTool::sharedInstance()->langCodeForLang(lang), "lang");
   }
-  openByDataSource(*next);
+  return next;
+}
+
+// So that the next episode begins at once. Asked again, it follows what the viewer has changed.
+void PlayerManager::prepareNext() {
+  const auto next = nextRequest(true);
+  if (!next || !mPlayer || mPlayerModel.isWireless || !mPlayerModel.isOnlinePlayType()) return;
+  const QVariantMap param = playParamOf(*next);
+  mPlayer->prepareMirvoVid(MVHD_stringValueForKey(param, kVid), param.value("quality").toString(),
+                           extraInfoOf(param));
+}
+
+std::optional<QVariantMap> PlayerManager::cbNextPlayParam() {
+  prepareNext();
+  return mPlayerMediaListVC->nextVideoParam();
+}
+
+void PlayerManager::cbPlayNext(bool automatic) {
+  stopPlayer();
+  const std::optional<QVariantMap> next = nextRequest(automatic);
+  if (next) return openByDataSource(*next);
+  if (mPlayerModel.isWireless) {
+    wirelessModel(false);
+    castPlayer()->destroPlayerView();
+  }
+  mControllerVC->resetController(PlayType::None);
+  showErrorPage(endPlayCode(kEndCompleted, 0, {}, false));
 }
 
 bool PlayerManager::showsOnlineVideo() const {

@@ -106,9 +106,8 @@ class PlayerManager : public QObject,
   void cbFullScreen() override { fullScreen(); }
   void cbPlayNext(bool automatic) override;
   void cbRestartPlayer(const QString& quality) override;
-  std::optional<QVariantMap> cbNextPlayParam() override {
-    return mPlayerMediaListVC->nextVideoParam();
-  }
+  // The viewer points at the button for it.
+  std::optional<QVariantMap> cbNextPlayParam() override;
   PlayerModel* cbPlayerModel() override { return &mPlayerModel; }
   void cbStopWirelessTrialPaly(const QString& trialTime) override;
   bool cbShowSubtitlesButton() override {
@@ -183,6 +182,8 @@ class PlayerManager : public QObject,
   void updateUI(PlayType type);
   void updatePlayListView(const QString& pageSource);
   void openByDataSource(const QVariantMap& request);
+  std::optional<QVariantMap> nextRequest(bool automatic) const;
+  void prepareNext();
   bool showsOnlineVideo() const;
   void loginAction();
   void logoutAction();

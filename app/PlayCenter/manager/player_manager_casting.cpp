@@ -11,6 +11,7 @@
 #include "app/PlayCenter/play_record/play_log_items.h"
 #include "app/PlayCenter/play_record/play_record_manage.h"
 #include "player/playerengine/engine/engine_player.h"
+#include "player/playerengine/prerequest/prerequest_manager.h"
 #include "sdk/support/reachability.h"
 #include "sdk/values/safe_value.h"
 
@@ -44,6 +45,7 @@ void PlayerManager::projCurrentVideo(const QVariantMap& deviceInfo) {
   // A cast that was refused has told nothing, but its overlay hides the picture all the same.
   pauseBeneathCast();
   wirelessModel(true);
+  MXEPrerequestManager::sharedManager()->cancel();
 }
 
 void PlayerManager::recastIfCasting() {
@@ -115,6 +117,7 @@ void PlayerManager::schemeWirelessPlayerStop(Sender, uint64_t, const QVariantLis
 // One that has failed is over: the next video plays in the window.
 void PlayerManager::rlStopPlay() {
   stopPlayer();
+  MXEPrerequestManager::sharedManager()->cancel();
   MXCoreWirelessPlayerView* overlay = castPlayer()->view();
   if (!mPlayerModel.isWireless || !overlay) return;
   if (overlay->curViewMode() != MXCoreWirelessPlayerView::kFailed) return;

@@ -18,6 +18,7 @@ namespace {
 constexpr int kUsualVolume = 60;
 constexpr int kFullVolume = 100;
 constexpr int kSecondsBetweenRecords = 60;
+constexpr int kSecondsToPrepareNext = 30;
 constexpr std::chrono::milliseconds kFullScreenDelay{100};
 
 void logCommand(const char* name) { qInfo("PlayerManager：%s", name); }
@@ -136,6 +137,8 @@ void PlayerManager::updateTime(double time) {
   mPlay.hasTime = true;
   mRootLayerVC->updateTime(time);
   mControllerVC->updateTime(time);
+  const double duration = mPlayer ? mPlayer->duration() : 0;
+  if (duration > 0 && duration - time <= kSecondsToPrepareNext) prepareNext();
   if (std::exchange(mPlay.waitFirstUpdateTime, false) || second % kSecondsBetweenRecords == 0)
     addPlayonlineRecord();
 }

@@ -247,6 +247,34 @@ TEST_F(Watching, AFailedStartKeepsThePositionAndItsRetryPlays) {
   EXPECT_TRUE(page->isHidden());
 }
 
+TEST_F(Watching, TheNextEpisodeIsAskedForBeforeItIsWantedAndOnlyOnce) {
+  const auto requestsFor = [&](int number) {
+    const std::string vid = "vid=" + episode(kShortShow, number).toStdString();
+    return std::ranges::count_if(service.requests("/ups/get.json"), [&](const auto& request) {
+      return request.target.ends_with(vid) || request.target.find(vid + '&') != std::string::npos;
+    });
+  };
+  const auto awaitRequestAndAnswer = [&](int number) {
+    const bool isAsked = eventually([&] { return requestsFor(number) > 0; });
+    const double then = bar->currentTime();
+    return isAsked && eventually([&] { return bar->currentTime() >= then + 2; });
+  };
+  ASSERT_TRUE(open(episode(kShortShow, 1)));
+  ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
+  EXPECT_EQ(requestsFor(2), 0);
+  manager.cbNextPlayParam();  // the pointer is on the button
+  ASSERT_TRUE(awaitRequestAndAnswer(2));
+  bar->nextBtnClick();
+  ASSERT_TRUE(plays(episode(kShortShow, 2)));
+  EXPECT_EQ(requestsFor(2), 1);
+
+  seekTo(12);  // 28 s are left
+  ASSERT_TRUE(awaitRequestAndAnswer(3));
+  manager.seekPlayer(38);
+  ASSERT_TRUE(plays(episode(kShortShow, 3)));
+  EXPECT_EQ(requestsFor(3), 1);
+}
+
 TEST_F(Watching, TheNextButtonLeadsPastAnEpisodeThatFailed) {
   ASSERT_TRUE(open(episode(kShortShow, 1)));
   ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
@@ -399,7 +427,9 @@ TEST_F(Watching, OfFiftyQuickRequestsTheLastPlaysAndLeadsOverTheTabsEnd) {
   bar->listBtnClick();
   EXPECT_FALSE(list->tableView->rowView(9)->visibleRegion().isEmpty()) << "the playing episode";
 
-  bar->nextBtnClick();
+  manager.playerWC()->playerRootLayerController()->showControlViews();
+  QTest::mouseClick(bar->window()->windowHandle(), Qt::LeftButton, {},
+                    bar->nextBtn->mapTo(bar->window(), bar->nextBtn->rect().center()));
   EXPECT_TRUE(plays(episode(kLongShow, 61)));
   EXPECT_EQ(list->navVC->selectedTabNumber(), 2);
 }

@@ -6,6 +6,7 @@
 #include "app/ComponentCenter/controls/custom_button.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
+#include "app/PlayCenter/models/media_list_model.h"
 #include "app/PlayCenter/models/play_request.h"
 #include "app/PlayCenter/video_tools/video_tool.h"
 #include "app/PlayCenter/views/episode_button.h"
@@ -78,13 +79,11 @@ void MediaListCellVarietyViewController::setVideoInfo(const QVariantMap& item) {
 }
 
 void MediaListCellVarietyViewController::loadThumbnail() {
-  const auto text = [this](const char* key) { return MVHD_asString(mVideoInfo.value(key)); };
-  const QString source = text(data_sources::kKey);
-  if (source == data_sources::kDownloads) return imgView->setPixmap(QPixmap(text("thumb_url")));
-  if (source != data_sources::kShow && source != data_sources::kPlaylist) return;
-  const QString url = text(source == data_sources::kShow ? "thumb" : "thumbnail");
-  if (!url.isNull())
-    obx_setResizedImageWithURL(imgView, QUrl(url), kit::image("defaultbk_black"), {});
+  const QString picture = listedPicture(mVideoInfo);
+  if (mVideoInfo.value(data_sources::kKey) == data_sources::kDownloads)
+    return imgView->setPixmap(QPixmap(picture));
+  if (!picture.isNull())
+    obx_setResizedImageWithURL(imgView, QUrl(picture), kit::image("defaultbk_black"), {});
 }
 
 void MediaListCellVarietyViewController::viewClick() {

@@ -11,6 +11,14 @@ void copyId(const QVariant& id, QVariantMap& item, const char* key) {
 
 }  // namespace
 
+QString listedPicture(const QVariant& video) {
+  static const QMap<QString, QString> kPictureKeys = {{data_sources::kShow, "thumb"},
+                                                      {data_sources::kPlaylist, "thumbnail"},
+                                                      {data_sources::kDownloads, "thumb_url"}};
+  const QString source = MVHD_stringValueForKey(video, data_sources::kKey);
+  return MVHD_stringValueForKey(video, kPictureKeys.value(source));
+}
+
 void PlayerMediaListModel::praseShowInfo(const QVariantMap& answer, int32_t page,
                                          int32_t pageCount) {
   if (!takeTotal(answer, data_sources::kShow)) return;

@@ -3,6 +3,9 @@
 #include <QMap>
 #include <QVariant>
 
+// The picture of a video in such a list: an address, or of a download a path. May be null.
+QString listedPicture(const QVariant& video);
+
 // The videos beside the one playing, as far as their pages have come. Positions count from 0 over
 // all pages, pages from 1.
 class PlayerMediaListModel {

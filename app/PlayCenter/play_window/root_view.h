@@ -210,6 +210,7 @@ class RootLayerViewController : public QWidget,
   std::optional<QPoint> mLastMouseMovedPoint;  // none while the pointer is outside
   std::optional<QPoint> mGrip;                 // where a press on the background may begin a drag
   int mClickCount = 0;                         // of the button that is down
+  bool mClosesListOnRelease = false;
   Gesture mGesture;
   int mLastSeekPoint = -1;  // where the arrow keys have got to
   QTimer mAutoHideTimer;

@@ -6,6 +6,7 @@
 #include <QMouseEvent>
 #include <QWindow>
 
+#include "app/ComponentCenter/controls/image_button.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/settings/data_manager.h"
 #include "app/ComponentCenter/settings/settings_keys.h"
@@ -63,7 +64,8 @@ void RootLayerViewController::setUpInput() {
     if (!mAutoHideTimer.isActive()) tryToHide();
   });
   mEventMonitor = std::make_unique<kit::EventMonitor>(
-      QList{QEvent::MouseButtonPress, QEvent::MouseMove, QEvent::KeyPress, QEvent::KeyRelease},
+      QList{QEvent::MouseButtonPress, QEvent::MouseButtonRelease, QEvent::MouseMove,
+            QEvent::KeyPress, QEvent::KeyRelease},
       [this](QWindow* target, QEvent* event) {
         if (target == window()->windowHandle()) return monitor(*event);
         // A popover takes the keyboard, also one that opened under a passing pointer.
@@ -81,6 +83,12 @@ bool RootLayerViewController::monitor(QEvent& event) {
   const auto& mouse = static_cast<const QMouseEvent&>(event);
   if (mouse.type() == QEvent::MouseButtonPress)
     return mouse.button() == Qt::LeftButton && leftMouseDown(mouse.pos());
+  if (mouse.type() == QEvent::MouseButtonRelease) {
+    // After the button has had its click.
+    if (std::exchange(mClosesListOnRelease, false))
+      QMetaObject::invokeMethod(mPlayerMediaListVC, &QWidget::hide, Qt::QueuedConnection);
+    return false;
+  }
   mouseMoved(mouse.pos());
   dragWindow(mouse);
   return false;
@@ -138,8 +146,13 @@ bool RootLayerViewController::leftMouseDown(const QPoint& position) {
   mGrip.reset();
   mClickCount = 0;
   if (!mPlayerMediaListVC->isHidden() && !mPlayerMediaListVC->geometry().contains(position)) {
-    mPlayerMediaListVC->hide();
-    return true;
+    const QWidget* hit = window()->childAt(position);
+    // The picture takes no notice of this click, and the list's own button would open it again.
+    if (isBackground(position) || hit == mControllerBarVC->listButton) {
+      mPlayerMediaListVC->hide();
+      return true;
+    }
+    mClosesListOnRelease = true;  // closing it moves the buttons
   }
   if (isBackground(position) && !window()->isFullScreen()) mGrip = position;
   return false;

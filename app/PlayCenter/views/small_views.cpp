@@ -59,6 +59,12 @@ void NUVNextTipViewController::loadWithImageURL(const QString& imageUrl, const Q
   obx_setResizedImageWithURL(imageView, QUrl(imageUrl), {}, {}, {.completed = widen});
 }
 
+void NUVNextTipViewController::showPicture(const QPixmap& picture) {
+  if (picture.isNull()) return;
+  imageView->setPixmap(picture);
+  imageView->setFixedSize(kTipPicture);
+}
+
 void NUVNextTipViewController::mousePressEvent(QMouseEvent*) {
   if (clickBlock) clickBlock();
 }

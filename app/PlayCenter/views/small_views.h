@@ -14,6 +14,8 @@ class NUVNextTipViewController : public MVView {
   explicit NUVNextTipViewController(QWidget* parent = nullptr);
 
   void loadWithImageURL(const QString& imageUrl, const QString& title, const QString& subtitleText);
+  // Of a download, which has it on the disk.
+  void showPicture(const QPixmap& picture);
 
   std::function<void()> clickBlock;
   QLabel* const imageView;  // one point wide until its picture has come

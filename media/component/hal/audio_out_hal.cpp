@@ -27,6 +27,7 @@ constexpr int kStarvationSteps = 5;
 constexpr int32_t kLongestChunkMs = 50;
 constexpr int32_t kWaitingMs = 100;
 constexpr size_t kSilenceBytes = 2048;  // at a time: late sound is to be heard soon
+constexpr int64_t kMsInCard = 20;       // what a card has taken, it has yet to play
 // Somewhat beyond the speeds of a film, since time stamps are rounded.
 constexpr double kSlowest = 0.4;
 constexpr double kFastest = 2.5;
@@ -331,6 +332,14 @@ int32_t CiOSAudioQueueOutHAL::Flush() {
 int64_t CiOSAudioQueueOutHAL::GetLatency() {
   const std::scoped_lock lock(mLock);
   return int64_t{mMsPerChunk} * (mChunks.size() + kSlots);
+}
+
+int64_t CiOSAudioQueueOutHAL::GetTimeToEnd() {
+  const std::scoped_lock lock(mLock);
+  if (!mQueue) return 0;
+  const int64_t frames =
+      AudioQueueGetFramesAhead(mQueue.get()) + mWaitingBytes / int64_t{kStereoFrameBytes};
+  return frames * 1000 / mQueueRate + kMsInCard;
 }
 
 std::optional<int64_t> CiOSAudioQueueOutHAL::GetHeardTime(double speed, int64_t next) {

@@ -31,6 +31,7 @@ class CiOSAudioQueueOutHAL : public CHAL, public IAudioOutputHAL {
   // Drops the chunks that wait; those in the five buffers are still played.
   int32_t Flush() override;
   int64_t GetLatency() override;
+  int64_t GetTimeToEnd() override;
   std::optional<int64_t> GetHeardTime(double speed, int64_t next) override;
   void ProcessOnce(CGBuffer& buffer) override;
   int32_t GetHalParam(HalParamKind kind, HalParam* param) override;

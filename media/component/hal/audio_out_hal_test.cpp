@@ -165,6 +165,7 @@ TEST_F(AudioOut, HoldsTenChunksAndFlushesFive) {
   CGBuffer next = Chunk({}, 10);
   EXPECT_EQ(hal->OutputBuffer(next), ME_MORE);
   EXPECT_EQ(hal->GetLatency(), 210);
+  EXPECT_NEAR(hal->GetTimeToEnd(), 10 * 1000 * kSamplesPerFrame / 48000, 30);
   HalParam param;
   EXPECT_EQ(hal->GetHalParam(HAL_PARAM_AUDIO_RENDER, &param), ME_OK);
   EXPECT_EQ(param.renderedSamples, 5 * kSamplesPerFrame);

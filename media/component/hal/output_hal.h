@@ -64,6 +64,8 @@ class IOutputHAL : public virtual IObject {
   virtual int32_t Flush() { return ME_OK; }
   // Milliseconds.
   virtual int64_t GetLatency() { return 0; }
+  // Milliseconds until all that it was given has been heard or seen.
+  virtual int64_t GetTimeToEnd() { return GetLatency(); }
   // The time stamp of what is heard now, when sound plays at that speed and `next` is the time
   // stamp of what comes next. Nothing from an output that can't tell.
   virtual std::optional<int64_t> GetHeardTime(double /*speed*/, int64_t /*next*/) {

@@ -212,9 +212,9 @@ int32_t CModuleHALAudioConsumer::NotifyEOS() {
   // None is requested: a track that was left would take it from the one that plays.
   const sp<IOutputHAL> hal = mpOutputs->GetModuleHal(this);
   if (hal) DrainProcessor(*hal);
-  const int64_t latency =
-      ZudCheck(hal != nullptr, "CHECK (hal no NULL) failed!") ? hal->GetLatency() : 0;
-  if (latency > 0) CThread::Sleep(std::chrono::milliseconds(latency));
+  const int64_t rest =
+      ZudCheck(hal != nullptr, "CHECK (hal no NULL) failed!") ? hal->GetTimeToEnd() : 0;
+  if (rest > 0) CThread::Sleep(std::chrono::milliseconds(rest));
   return ReportEndOfStream();
 }
 

@@ -6,11 +6,6 @@
 
 QString MXEngineUtility::machine() { return MXCoreUtility::machine(); }
 
-MXEPrerequestManager* MXEPrerequestManager::sharedManager() {
-  static auto* manager = new MXEPrerequestManager;
-  return manager;
-}
-
 void MXEngineAutoSmoothQuality::impairmentReportDuration(double duration, double interval) {
   kit::Notifications::post("impairmentReport",
                            QVariantMap{{"duration", duration}, {"interval", interval / 1000}});

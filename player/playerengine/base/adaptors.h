@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QDateTime>
 #include <QVariant>
 
 #include <cstdint>
@@ -11,19 +10,6 @@
 
 struct MXEngineUtility {
   static QString machine();
-};
-
-// When the viewer asked for the present play. Main thread only.
-struct MXEPrerequestManager {
-  static MXEPrerequestManager* sharedManager();
-
-  // Nothing is requested ahead of a play.
-  double durationBetweenRequestToPlayApi() const { return 0; }
-  QVariantMap durationStringStatisticsInfo() const { return {}; }
-  void cleanDurationStatisticsInfo() { playClickDate = commonPlayDate = {}; }
-
-  QDateTime playClickDate;
-  QDateTime commonPlayDate;
 };
 
 struct MXEngineAutoSmoothQuality {

@@ -47,6 +47,11 @@ void MXEnginePlayer::playWithPlayItem(const QVariantMap& item, const QString& qu
   mPlayer->playWithPlayItem(item, quality, decodeScheme, isLocalPlay, extraInfo);
 }
 
+void MXEnginePlayer::prepareMirvoVid(const QString& vid, const QString& quality,
+                                     const QVariantMap& extraInfo) {
+  mPlayer->prepareMirvoVid(vid, quality, extraInfo);
+}
+
 void MXEnginePlayer::stop() { mPlayer->stop(); }
 void MXEnginePlayer::deinit() { mPlayer->deinit(); }
 void MXEnginePlayer::pause() { mPlayer->setPausing(true); }

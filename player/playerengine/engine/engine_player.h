@@ -47,6 +47,10 @@ class MXEnginePlayer : public QObject {
   virtual void playWithPlayItem(const QVariantMap& item, const QString& quality,
                                 uint64_t decodeScheme, bool isLocalPlay,
                                 const QVariantMap& extraInfo);
+  // Gets such a play ready, which any engine may begin later. This engine's film has the line
+  // first.
+  virtual void prepareMirvoVid(const QString& vid, const QString& quality,
+                               const QVariantMap& extraInfo);
   virtual void stop();
   // Stops for good: afterwards commands do nothing, and getters keep their values.
   virtual void deinit();

@@ -8,6 +8,8 @@ namespace {
 
 using Experience = MXEnginePlayerExperienceDelegate;
 
+constexpr double kAheadForSharing = 10;  // seconds
+
 int engineShowType(uint64_t coreType) {
   static constexpr std::pair<uint64_t, int> kTypes[] = {
       {kShowPreAd, kEngineShowPreAd},         {kShowVipPreAd, kEngineShowVipPreAd},
@@ -83,8 +85,17 @@ void MXEnginePlayerInternal::corePlayerStopAdWithType(MXCorePlayer*, uint64_t sh
 }
 
 void MXEnginePlayerInternal::corePlayerUpdateVideoCurrentTime(MXCorePlayer*, double seconds,
-                                                              double) {
-  handleLater([this, seconds] { takePosition(seconds); });
+                                                              double ahead) {
+  handleLater([this, seconds, ahead] {
+    shareLine(ahead);
+    takePosition(seconds);
+  });
+}
+
+// The line is idle, or the film outlasts a while on half of it with what is loaded.
+void MXEnginePlayerInternal::shareLine(double ahead) {
+  MXEPrerequestManager::sharedManager()->setLineIsFree(!isLoading() &&
+                                                       (mLineIsIdle || ahead >= kAheadForSharing));
 }
 
 void MXEnginePlayerInternal::takePosition(double seconds) {
@@ -104,7 +115,10 @@ void MXEnginePlayerInternal::corePlayerUpdateVideoLoadedTime(MXCorePlayer*, doub
 }
 
 void MXEnginePlayerInternal::corePlayerUpdateNetworkSpeed(MXCorePlayer*, int64_t speed) {
-  handleLater([this, speed] { networkSpeed = speed; });
+  handleLater([this, speed] {
+    networkSpeed = speed;
+    mLineIsIdle = speed == 0;
+  });
 }
 
 void MXEnginePlayerInternal::corePlayerVideoSizeSwitchTo(MXCorePlayer*, const QSizeF& size) {
@@ -118,6 +132,7 @@ void MXEnginePlayerInternal::corePlayerDropVideoFrames(MXCorePlayer*) {
 void MXEnginePlayerInternal::corePlayerBeginLoading(MXCorePlayer*, uint64_t) {
   handleLater([this] {
     setIsLoading(true);
+    MXEPrerequestManager::sharedManager()->setLineIsFree(false);
     updatePlaybackState();
   });
 }

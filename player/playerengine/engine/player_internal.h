@@ -12,7 +12,7 @@
 #include "player/playerengine/base/engine_codes.h"
 #include "player/playerengine/base/module.h"
 #include "player/playerengine/base/play_state.h"
-#include "player/playerengine/playinfo/play_service.h"
+#include "player/playerengine/prerequest/prerequest_manager.h"
 
 class MXCorePlayerItemImp;
 class MXEMirvoPlayModel;
@@ -35,6 +35,7 @@ class MXEnginePlayerInternal : public MXEnginePlayState, public MXCorePlayerDele
                         const QVariantMap& extraInfo);
   void playWithPlayItem(const QVariantMap& item, const QString& qualityWish, uint64_t scheme,
                         bool isLocal, const QVariantMap& extraInfo);
+  void prepareMirvoVid(const QString& id, const QString& qualityWish, const QVariantMap& extraInfo);
   void stop();
   void deinit();
   void setPausing(bool pausing);
@@ -67,7 +68,7 @@ class MXEnginePlayerInternal : public MXEnginePlayState, public MXCorePlayerDele
   void corePlayerStopAdWithType(MXCorePlayer*, uint64_t showType, int64_t index, uint64_t code,
                                 const QVariantList& extraInfo) override;
   void corePlayerDidSwitchToQuality(MXCorePlayer*, uint64_t, uint64_t) override;
-  void corePlayerUpdateVideoCurrentTime(MXCorePlayer*, double seconds, double) override;
+  void corePlayerUpdateVideoCurrentTime(MXCorePlayer*, double seconds, double ahead) override;
   void corePlayerUpdateVideoLoadedTime(MXCorePlayer*, double seconds) override;
   void corePlayerUpdateNetworkSpeed(MXCorePlayer*, int64_t speed) override;
   void corePlayerVideoSizeSwitchTo(MXCorePlayer*, const QSizeF& size) override;
@@ -111,6 +112,7 @@ class MXEnginePlayerInternal : public MXEnginePlayState, public MXCorePlayerDele
     bool isReplay = false;
     bool pausesAgain = false;
     bool hasReplayedExpiry = false;
+    MXEPrerequestManager::Answers prepared = {};  // those that were asked for ahead of it
   };
 
   // The session takes these only while the feature plays, so they are given again at each start.
@@ -143,6 +145,8 @@ class MXEnginePlayerInternal : public MXEnginePlayState, public MXCorePlayerDele
   bool beginCall(const QString& id, const QString& qualityWish, uint64_t scheme,
                  const QVariantMap& extraInfo);
   void beginPlay(bool isLocal);
+  MXEPrerequestManager::Wish wishOf(const QString& id, const QString& qualityWish,
+                                    const QVariantMap& extraInfo) const;
   void requestAndPlay(const QString& sequence);
   void request(const HLPPlayService::Query& query,
                std::function<void(const PlayInfoExchange&, const Model&)> done);
@@ -179,6 +183,7 @@ class MXEnginePlayerInternal : public MXEnginePlayState, public MXCorePlayerDele
   void tellExperience(void (Experience::*news)(MXEnginePlayState*, Parameters...),
                       Arguments... arguments);
   void takePosition(double seconds);
+  void shareLine(double ahead);
   void startAdvertisement(int showType, int64_t index);
   bool playsFeature() const;
 
@@ -206,6 +211,7 @@ class MXEnginePlayerInternal : public MXEnginePlayState, public MXCorePlayerDele
   bool mFeatureHasStarted = false;
   double mTailDuration = 0;  // the core forgets it at a stop
   double mLoadedTime = 0;
+  bool mLineIsIdle = false;
   // What is left of an end. A receiver that needs it finished runs the rest.
   std::deque<std::function<void()>> mEndSteps;
 };

@@ -1,12 +1,12 @@
 // From the play call to the first picture.
 
 #include "player/playercore/facade/core_player.h"
-#include "player/playerengine/base/adaptors.h"
 #include "player/playerengine/base/controller.h"
 #include "player/playerengine/engine/player_internal.h"
 #include "player/playerengine/items/core_player_item.h"
 #include "player/playerengine/playinfo/play_model.h"
 #include "player/playerengine/statistics/manager/statistics_module.h"
+#include "player/playerengine/statistics/monitor/engine_app_monitor.h"
 #include "player/playerengine/statistics/monitor/event_records.h"
 #include "player/playerengine/statistics/playlink/playlink_manager.h"
 #include "player/playerengine/statistics/recorders/action_collector.h"
@@ -27,6 +27,8 @@ void tellPlaylink(const PlayInfoExchange& exchange) {
        .responseString = QString::fromUtf8(exchange.response.body)});
 }
 
+double startOf(const QVariantMap& extraInfo) { return amountIn(extraInfo, "from") / 1000; }
+
 QVariantMap keysOfFailedRequest(const http::Error& error) {
   const int number = NPNStatisticsPlayRequestError::parserError(&error);
   return {{"UPSErrorInfo", QVariant::fromValue(error)},
@@ -38,16 +40,43 @@ QVariantMap keysOfFailedRequest(const http::Error& error) {
 void MXEnginePlayerInternal::playWithMirvoVid(const QString& id, const QString& qualityWish,
                                               uint64_t scheme, const QVariantMap& extraInfo) {
   if (!beginCall(id, qualityWish, scheme, extraInfo)) return;
-  langcode = textOf(extraInfo.value("langcode"));
-  mCall.password = textOf(extraInfo.value("password"));
+  const MXEPrerequestManager::Wish wish = wishOf(id, qualityWish, extraInfo);
+  langcode = wish.langcode;
+  mCall.password = wish.query.password;
+  if (auto prepared = MXEPrerequestManager::sharedManager()->take(wish)) {
+    MXEngineAppMonitor::commitPlayPreloadVidHitCacheInfoWithInfo(
+        {{"isSuccess", prepared->isEmpty() ? "0" : "1"}});
+    mCall.prepared = *std::move(prepared);
+  }
+  requestAndPlay(wish.query.sequence);
+}
+
+void MXEnginePlayerInternal::prepareMirvoVid(const QString& id, const QString& qualityWish,
+                                             const QVariantMap& extraInfo) {
+  if (mIsDeinited) return;
+  MXEPrerequestManager::sharedManager()->prepare(wishOf(id, qualityWish, extraInfo),
+                                                 startOf(extraInfo));
+}
+
+MXEPrerequestManager::Wish MXEnginePlayerInternal::wishOf(const QString& id,
+                                                          const QString& qualityWish,
+                                                          const QVariantMap& extraInfo) const {
   const QVariant sequence = extraInfo.value("sequence");
-  requestAndPlay(isPresent(sequence) ? presentText(textOf(sequence)) : QString());
+  const auto* viewer = mController.configuration.configItem.adDataSource.get();
+  return {.query = {.id = id,
+                    .sequence = isPresent(sequence) ? presentText(textOf(sequence)) : QString(),
+                    .password = textOf(extraInfo.value("password"))},
+          .quality = qualityWish,
+          .langcode = textOf(extraInfo.value("langcode")),
+          .viewer = viewer ? viewer->userId() : QString(),
+          .isVipUser = mController.isVipUser()};
 }
 
 void MXEnginePlayerInternal::playWithPlayItem(const QVariantMap& item, const QString& qualityWish,
                                               uint64_t scheme, bool isLocal,
                                               const QVariantMap& extraInfo) {
   if (!beginCall({}, qualityWish, scheme, extraInfo)) return;
+  MXEPrerequestManager::sharedManager()->cancel();
   beginPlay(isLocal);
   const Model model = readModel(item, {});
   const bool hasStream = model->choose(langcode, quality);
@@ -64,7 +93,7 @@ bool MXEnginePlayerInternal::beginCall(const QString& id, const QString& quality
   // A receiver of that end has had the last word.
   if (mIsDeinited || state != kStateInitial) return false;
 
-  mCall = {.scheme = scheme, .from = amountIn(extraInfo, "from") / 1000};
+  mCall = {.scheme = scheme, .from = startOf(extraInfo)};
   vid = id;
   quality = qualityWish;
   langcode.clear();
@@ -84,7 +113,7 @@ void MXEnginePlayerInternal::beginPlay(bool isLocal) {
   errorCode = 0;
   isLocalPlay = isLocal;
   isAdOnline = !isLocal;
-  isLivePlay = mFeatureHasStarted = false;
+  isLivePlay = mFeatureHasStarted = mLineIsIdle = false;
   mModel.reset();
   playItem.reset();
   upsInfo.clear();
@@ -115,12 +144,17 @@ void MXEnginePlayerInternal::requestAndPlay(const QString& sequence) {
 void MXEnginePlayerInternal::request(
     const HLPPlayService::Query& query,
     std::function<void(const PlayInfoExchange&, const Model&)> done) {
-  mRequest = HLPPlayService::request(query, [this, done](const PlayInfoExchange& exchange) {
+  const auto take = [this, done](const PlayInfoExchange& exchange) {
     tellPlaylink(exchange);
     const Model model = exchange.succeeded() ? readModel(exchange.data, exchange.vid) : nullptr;
     if (model) model->requestMilliseconds = exchange.milliseconds;
     done(exchange, model);
-  });
+  };
+  if (mCall.prepared.isEmpty() || mCall.prepared.first().vid != query.id) {
+    mRequest = HLPPlayService::request(query, take);
+    return;
+  }
+  laterInThisPlay([take, exchange = mCall.prepared.takeFirst()] { take(exchange); });
 }
 
 MXEnginePlayerInternal::Model MXEnginePlayerInternal::readModel(QVariantMap data,
@@ -139,11 +173,9 @@ void MXEnginePlayerInternal::takeFirstAnswer(const PlayInfoExchange& exchange, c
   if (!model) return refuse(exchange.refusal);
 
   langcode = model->codeOfLanguage(langcode);
-  const MXEMirvoPlayModel::Language* listed = model->listedLanguage(langcode);
-  if (model->offersLanguage(langcode) || !listed || listed->vid.isEmpty() || listed->vid == vid) {
-    return playAnswer(model);
-  }
-  request({.id = listed->vid, .password = mCall.password},
+  const QString other = model->otherVideoIn(langcode);
+  if (other.isEmpty()) return playAnswer(model);
+  request({.id = other, .password = mCall.password},
           [this, model](const PlayInfoExchange&, const Model& second) {
             playAnswer(second && second->choose(langcode, quality) ? second : model);
           });

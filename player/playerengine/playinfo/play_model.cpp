@@ -102,6 +102,11 @@ const MXEMirvoPlayModel::Language* MXEMirvoPlayModel::listedLanguage(const QStri
   return code.isEmpty() || found == mLanguages.end() ? nullptr : &*found;
 }
 
+QString MXEMirvoPlayModel::otherVideoIn(const QString& code) const {
+  const Language* listed = listedLanguage(code);
+  return offersLanguage(code) || !listed || listed->vid == vid ? QString() : listed->vid;
+}
+
 QStringList MXEMirvoPlayModel::offeredQualities() const {
   QStringList offered;
   for (const QString& name : risingQualities()) {

@@ -34,6 +34,8 @@ class MXEMirvoPlayModel : public MXEnginePlayerItem {
   bool offersLanguage(const QString& code) const;
   // Null when it is not listed.
   const Language* listedLanguage(const QString& code) const;
+  // The id of the video that has the language, unless this one offers it.
+  QString otherVideoIn(const QString& code) const;
   // These are of the chosen language. The lowest comes first.
   QStringList offeredQualities() const;
   bool listsQuality(const QString& name) const;

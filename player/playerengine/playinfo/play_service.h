@@ -27,6 +27,8 @@ struct HLPPlayService {
     QString id = {};
     QString sequence = {};  // unless null, the id is a show's
     QString password = {};
+
+    bool operator==(const Query&) const = default;
   };
 
   // Of an answer that is not JSON, or says nothing.

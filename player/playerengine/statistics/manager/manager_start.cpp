@@ -1,10 +1,10 @@
 // From the request to the first picture.
 
 #include "common/osal/clock_time.h"
-#include "player/playerengine/base/adaptors.h"
 #include "player/playerengine/base/controller.h"
 #include "player/playerengine/base/engine_codes.h"
 #include "player/playerengine/base/play_state.h"
+#include "player/playerengine/prerequest/prerequest_manager.h"
 #include "player/playerengine/statistics/manager/heart_beat_helper.h"
 #include "player/playerengine/statistics/manager/statistics_manager.h"
 #include "player/playerengine/statistics/monitor/record_values.h"

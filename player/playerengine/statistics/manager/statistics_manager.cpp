@@ -7,6 +7,7 @@
 #include "player/playerengine/base/player_constant.h"
 #include "player/playerengine/base/player_item.h"
 #include "player/playerengine/base/vantor.h"
+#include "player/playerengine/prerequest/prerequest_manager.h"
 #include "player/playerengine/statistics/manager/heart_beat_helper.h"
 #include "player/playerengine/statistics/monitor/internet_status.h"
 #include "player/playerengine/statistics/monitor/record_values.h"
