@@ -329,6 +329,25 @@ TEST_F(NativeScheme, AFontThatIsOnlyInTheFontFolderDrawsASubtitle) {
   EXPECT_GT(drawnWidth(), inFallback * 1.5);
 }
 
+TEST_P(BothSchemes, SubtitlesComeFromTheirAddressAndASeekWithinTheBufferIsNoLoading) {
+  if (!isNative() && kFollowsThreads) GTEST_SKIP();
+  server.serve("/a.srt", {.body = "1\n00:00:00,000 --> 00:01:00,000\nWords\n"});
+  const MXCoreURLItems film = serve(filmOf("red", 30));
+  film.first()->subtitleType = "none";
+  const auto item = itemOf(film);
+  item->subtitleUrls = {server.url("/a.srt").c_str()};
+  player.switchSubtitle(true);
+  play(item, GetParam());
+  EXPECT_TRUE(runUntil([&] { return widthOfText(window) > 0; })) << story();
+
+  ASSERT_TRUE(awaitPosition(1));
+  const QString before = journal.only({"loading"}).c_str();
+  player.seekToTime(8);
+  ASSERT_TRUE(await("sought"));
+  ASSERT_TRUE(awaitPosition(9));
+  EXPECT_EQ(journal.only({"loading"}).c_str(), before);
+}
+
 qsizetype entriesOf(const char* folder) { return QDir(folder).count(); }
 
 void playAtRandom(int rounds) {
