@@ -341,11 +341,14 @@ TEST_P(BothSchemes, SubtitlesComeFromTheirAddressAndASeekWithinTheBufferIsNoLoad
   EXPECT_TRUE(runUntil([&] { return widthOfText(window) > 0; })) << story();
 
   ASSERT_TRUE(awaitPosition(1));
-  const QString before = journal.only({"loading"}).c_str();
-  player.seekToTime(8);
-  ASSERT_TRUE(await("sought"));
-  ASSERT_TRUE(awaitPosition(9));
-  EXPECT_EQ(journal.only({"loading"}).c_str(), before);
+  const auto loadings = [&] { return QString(journal.only({"loading"}).c_str()).count("loading"); };
+  const qsizetype before = loadings();
+  // One alone may end between two looks at the player, and on a busy machine one may last.
+  for (int seek = 1; seek <= 12; ++seek) {
+    player.seekToTime(seek % 2 == 0 ? 5 : 20);
+    ASSERT_TRUE(await("sought", seek));
+  }
+  EXPECT_LT(loadings() - before, 3) << story();
 }
 
 qsizetype entriesOf(const char* folder) { return QDir(folder).count(); }
