@@ -13,21 +13,28 @@
 namespace db {
 namespace {
 
-const QList<kit::SchemaStep> kSchema = {{
-    R"(CREATE TABLE NUVLocalPlayRecord (
+const QList<kit::SchemaStep> kSchema = {
+    {
+        R"(CREATE TABLE NUVLocalPlayRecord (
          showName TEXT, showImage TEXT, rcTitle TEXT, showSubtitle TEXT, lang TEXT, showid TEXT,
          videoTitle TEXT, fid TEXT, videoid TEXT, category TEXT, quality TEXT,
          totalEpisode INTEGER NOT NULL, watchPercentage INTEGER NOT NULL,
          playPoint INTEGER NOT NULL, playDuration INTEGER NOT NULL, showSeq INTEGER NOT NULL,
          showVidoeStage INTEGER NOT NULL, lastUpdateTimestamp INTEGER NOT NULL,
          tp INTEGER NOT NULL, playParam BLOB))",
-    R"(CREATE TABLE NUVLocalFilePlayRecord (
+        R"(CREATE TABLE NUVLocalFilePlayRecord (
          fileTitle TEXT, subtitlesPath TEXT, lastUpdateTimestamp INTEGER NOT NULL,
          subtitleOffsetTime INTEGER NOT NULL))",
-    R"(CREATE TABLE RLMCMSData (
+        R"(CREATE TABLE RLMCMSData (
          channel TEXT, jsonData BLOB, updateTimeStamp INTEGER NOT NULL,
          savedPage INTEGER NOT NULL))",
-}};
+    },
+    {
+        R"(CREATE TABLE NUVFilmTrackRecord (
+         film TEXT PRIMARY KEY, soundTrack INTEGER NOT NULL, subtitleTrack INTEGER NOT NULL,
+         subtitlesOff INTEGER NOT NULL, subtitleOffsetTime INTEGER NOT NULL))",
+    },
+};
 
 QString filePath() {
   return NUVFileHelper::applicationSupportFileAppendingFilename("default.realm");

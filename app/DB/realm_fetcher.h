@@ -37,4 +37,8 @@ class NUVRealmFetcher {
   // Null and 0 for a file without a record.
   QString subtitlesPathForFileTitle(const QString& title);
   int64_t subtitleOffsetForFilePath(const QString& title);
+
+  // `film` is any name that no other film has. Nothing chosen for a film without a record.
+  NUVFilmTrackRecord tracksOfFilm(const QString& film);
+  void saveTracksOfFilm(const QString& film, const NUVFilmTrackRecord& tracks);
 };

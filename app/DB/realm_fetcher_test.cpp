@@ -123,7 +123,7 @@ TEST_F(Database, ReplacesADamagedFileButKeepsANewerOne) {
     fetcher.setup();
     add(item("a"));
     EXPECT_EQ(history(), "a;");
-    db::write("PRAGMA user_version = 2", {});
+    db::write("PRAGMA user_version = 1000", {});
   }).join();
 
   const QByteArray newer = file();

@@ -39,6 +39,16 @@ struct NUVLocalFilePlayRecord {
   int64_t subtitleOffsetTime = 0;   // milliseconds
 };
 
+// What the viewer has chosen of a local file's own tracks. Tracks are counted from 0.
+struct NUVFilmTrackRecord {
+  static constexpr int32_t kNone = -1;
+
+  int32_t soundTrack = kNone;
+  int32_t subtitleTrack = kNone;
+  int32_t subtitlesOff = 0;
+  int64_t subtitleOffsetTime = 0;  // milliseconds; of subtitles that are no chosen file
+};
+
 // The first pages of a content channel.
 struct RLMCMSData {
   QString channel;

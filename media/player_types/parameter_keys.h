@@ -25,6 +25,10 @@ enum ParameterKey : int32_t {
   KEY_PARAMETER_AUDIO_VOLUME = 3004,
   KEY_PARAMETER_SUBTITLE_SWITCH = 3300,
   KEY_PARAMETER_SUBTITLE_STYLE = 3301,
+  // Of the film that plays, by the numbers in its list of tracks.
+  KEY_PARAMETER_FILM_SUBTITLE_TRACK = 3304,
+  KEY_PARAMETER_FILM_SOUND_TRACK = 3305,
+  KEY_PARAMETER_FILM_TRACKS = 3306,  // answers that list, see film_tracks.h
 
   DKeyCurrentBitRate = 1500,
   DKeyDisplayAspectRatio = 1506,  // 1502 and 1503 answer one side each

@@ -222,7 +222,8 @@ void ControllerBarViewController::showBarrageState() {
 
 void ControllerBarViewController::updateCurrentLang(const QString& name) {
   mVideo.currentLang = name;
-  langButton->setTitle(name);
+  langButton->setTitle(
+      langButton->fontMetrics().elidedText(name, Qt::ElideRight, langButton->width() - 6));
 }
 
 void ControllerBarViewController::updateCurrentQuality(const QString& param) {

@@ -160,6 +160,8 @@ void ControllerBarViewController::playerLangViewControllerDidSelected(int, const
   if (lang == mVideo.currentLang) return;
   updateCurrentLang(lang);
   if (playControllerDelegate) playControllerDelegate->cbSwitchLang(lang);
+  // A file's tracks say nothing about the next online film.
+  if (playControllerDelegate && playControllerDelegate->cbPlayerModel()->isLocalPlayType()) return;
   THDataManager::sharedManager()->importWithObject(
       VideoLangTool::sharedInstance()->langCodeForLang(lang), settings_keys::kPlayerLangcode);
 }
@@ -232,6 +234,7 @@ void ControllerBarViewController::openSubtitles() {
   panel->subtitleName = playControllerDelegate->cbSubtitleName();
   for (const OfferedSubtitle& each : playControllerDelegate->cbPlayerModel()->subtitles())
     panel->offered.append({each.name, each.url});
+  panel->takesFiles = playControllerDelegate->cbPlayerModel()->playType == PlayType::LocalFile;
   panel->delayTime = playControllerDelegate->cbSubtitleDelayTime();
   panel->subtitlesChangedClosure = [film, self = QPointer(this)](const QString& url) {
     // The next film may have begun while the viewer was looking for the file.

@@ -34,6 +34,10 @@ QString sizeOf(const QString& filmPath) {
   return QString::number(QFileInfo(plainPath(filmPath)).size());
 }
 
+QString nameWithSize(const QString& filmPath) {
+  return sizeOf(filmPath) + '/' + lastPathComponent(filmPath);
+}
+
 QString rememberedSubtitles(const QString& filmPath) {
   return NUVRealmFetcher::sharedInstance()->subtitlesPathForFileTitle(lastPathComponent(filmPath));
 }
@@ -101,4 +105,13 @@ void NUVLocalFilePlayHelper::updateSubtitleOffset(float offset, const QString& t
 
 int64_t NUVLocalFilePlayHelper::subtitleOffsetForFilePath(const QString& title) {
   return NUVRealmFetcher::sharedInstance()->subtitleOffsetForFilePath(title);
+}
+
+NUVFilmTrackRecord NUVLocalFilePlayHelper::tracksOfFilm(const QString& path) {
+  return NUVRealmFetcher::sharedInstance()->tracksOfFilm(nameWithSize(path));
+}
+
+void NUVLocalFilePlayHelper::saveTracksOfFilm(const QString& path,
+                                              const NUVFilmTrackRecord& tracks) {
+  NUVRealmFetcher::sharedInstance()->saveTracksOfFilm(nameWithSize(path), tracks);
 }

@@ -2,6 +2,8 @@
 
 #include <QString>
 
+#include "app/DB/records.h"
+
 // Remembers the subtitle file and its offset for each local film. A film is known by its title, the
 // last component of its path, and by its size; the subtitle file is kept as a copy.
 struct NUVLocalFilePlayHelper {
@@ -17,6 +19,10 @@ struct NUVLocalFilePlayHelper {
   // These two take the title, and count in milliseconds.
   static void updateSubtitleOffset(float offset, const QString& title);
   static int64_t subtitleOffsetForFilePath(const QString& title);
+
+  // These two take the film's path.
+  static NUVFilmTrackRecord tracksOfFilm(const QString& path);
+  static void saveTracksOfFilm(const QString& path, const NUVFilmTrackRecord& tracks);
 };
 
 inline constexpr char kFileScheme[] = "file://";

@@ -3,6 +3,7 @@
 #include <functional>
 #include <stop_token>
 
+#include "app/DB/records.h"
 #include "app/PlayCenter/error_page/error_page.h"
 #include "app/PlayCenter/media_list/media_list.h"
 #include "app/PlayCenter/models/player_model.h"
@@ -167,6 +168,8 @@ class PlayerManager : public QObject,
     QString localPlaySubtitlePath;  // not encoded, even after "file://"
     bool subtitleOn = false;
     float subtitleDelayTime = 0;
+    NUVFilmTrackRecord chosen;  // of the tracks inside the file
+    int subtitleTrack = -1;     // the one that is shown
   };
 
   // player_manager.cpp
@@ -196,6 +199,11 @@ class PlayerManager : public QObject,
   QVariantMap creatLocalVideoParam(const QString& path);
   void restoreSubtitleOffset();
   void noteOfferedSubtitles();
+  void offerFilmTracks();
+  void showFilmSubtitles(int track);
+  void switchFilmSound(const QString& name);
+  bool delaysChosenFile() const;
+  void saveFilmTracks() const;
   void hashPlayedFile();
   QString localPlayFileTitle() const;
 

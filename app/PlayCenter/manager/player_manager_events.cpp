@@ -142,6 +142,7 @@ void PlayerManager::featureDidStart() {
     updateDuration(mPlayer->duration());
   // Only the engine knows it, and a cast from the end page needs it too.
   if (mPlayer->isLocalPlay()) mPlayerModel.upsMediaInfo.duration = mPlayer->duration();
+  offerFilmTracks();
   startRender(mPlayer->getVideoSize());
   if (std::exchange(mPlay.hasToldContentService, true)) return;
   QVariantMap started;

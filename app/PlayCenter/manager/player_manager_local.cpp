@@ -11,6 +11,7 @@
 #include "app/PlayCenter/control_bar/control_bar.h"
 #include "app/PlayCenter/manager/local_file_helper.h"
 #include "app/PlayCenter/manager/player_manager.h"
+#include "app/PlayCenter/models/film_track_names.h"
 #include "player/playerengine/engine/engine_player.h"
 #include "sdk/values/md5_util.h"
 #include "sdk/values/safe_value.h"
@@ -90,18 +91,20 @@ void PlayerManager::openLocal(const QVariantMap& request) {
   mTitleVC->setTitleText(QFileInfo(decodedPath(path)).completeBaseName() + "[本地]");
   mTitleVC->hideDownload();
 
+  mLocal.chosen = NUVLocalFilePlayHelper::tracksOfFilm(path);
   const QVariantMap item = creatLocalVideoParam(path);
   const double from = MVHD_doubleValueForKey(request, "point");
-  const QVariantMap extra{{"enableAD", "1"},
-                          {"from", from > 0 ? QString::number(MVHD_asLongLong(from)) : "-1"},
-                          {"playerSource", "1"},
-                          {data_sources::kKey, source.isNull() ? "playlocal" : source}};
+  QVariantMap extra{{"enableAD", "1"},
+                    {"from", from > 0 ? QString::number(MVHD_asLongLong(from)) : "-1"},
+                    {"playerSource", "1"},
+                    {data_sources::kKey, source.isNull() ? "playlocal" : source}};
+  if (mLocal.chosen.soundTrack >= 0) extra["soundTrack"] = mLocal.chosen.soundTrack;
   mPlayer->enableWaterMark(false);
   mPlayer->playWithPlayItem(item, kQuality,
                             isDownload ? chooseDecodeScheme("local cache") : kSoftwareDecoding,
                             true, extra);
   restoreSubtitleOffset();
-  mPlayer->switchSubtitle(true);
+  mPlayer->switchSubtitle(mLocal.chosen.subtitlesOff == 0);
   logPlay(
       "=>PlayerManager playitem:" +
       QStringList{UrlEncode::encodeString(toString(item)), versions(), toString(extra)}.join(','));
@@ -128,10 +131,12 @@ void PlayerManager::loadDownloadList(const QVariantMap& request) {
 
 QVariantMap PlayerManager::creatLocalVideoParam(const QString& path) {
   const bool isLocalFile = mPlayerModel.playType == PlayType::LocalFile;
-  const QString chosen = NUVLocalFilePlayHelper::subtitlesPathForFilePath(path);
+  const QString chosen = mLocal.chosen.subtitleTrack < 0
+                             ? NUVLocalFilePlayHelper::subtitlesPathForFilePath(path)
+                             : QString();
   if (!chosen.isEmpty()) {
     mLocal.localPlaySubtitlePath = kFileScheme + chosen;
-    mLocal.subtitleOn = true;
+    mLocal.subtitleOn = mLocal.chosen.subtitlesOff == 0;
   } else if (!isLocalFile) {
     noteOfferedSubtitles();
   }
@@ -139,9 +144,10 @@ QVariantMap PlayerManager::creatLocalVideoParam(const QString& path) {
 }
 
 void PlayerManager::restoreSubtitleOffset() {
-  if (!NUVLocalFilePlayHelper::remembersFilm(mLocal.localPlayFilePath)) return;
-  const auto offset =
-      double(NUVLocalFilePlayHelper::subtitleOffsetForFilePath(localPlayFileTitle()));
+  const auto offset = double(
+      delaysChosenFile() ? NUVLocalFilePlayHelper::subtitleOffsetForFilePath(localPlayFileTitle())
+                         : mLocal.chosen.subtitleOffsetTime);
+  if (offset == 0) return;
   mLocal.subtitleDelayTime = float(offset / kMillisecondsPerSecond);
   QTimer::singleShot(kSubtitleOffsetDelay, player(),
                      [offset, engine = player()] { engine->setSubtitleOffset(offset); });
@@ -159,7 +165,50 @@ void PlayerManager::noteOfferedSubtitles() {
   mLocal.subtitleOn = true;
 }
 
+// What is inside the file is known only once it plays.
+void PlayerManager::offerFilmTracks() {
+  if (!mPlayer->isLocalPlay() || !mPlayerModel.tracks.empty()) return;
+  mPlayerModel.tracks = mPlayer->filmTracks();
+  const std::vector<FilmTrack>& tracks = mPlayerModel.tracks;
+  mControllerVC->updateLangArrary(trackNames(tracks, FilmTrack::kSound));
+  for (const FilmTrack& track : tracks) {
+    if (track.isPlaying)
+      mControllerVC->updateCurrentLang(trackName(tracks, track.kind, track.number));
+  }
+  if (!mLocal.localPlaySubtitlePath.isEmpty()) return;
+  const bool isThere =
+      !trackName(tracks, FilmTrack::kSubtitles, mLocal.chosen.subtitleTrack).isEmpty();
+  mLocal.subtitleOn = mLocal.chosen.subtitlesOff == 0;
+  showFilmSubtitles(isThere ? mLocal.chosen.subtitleTrack : subtitlesToShow(tracks));
+}
+
+// While they are switched off, they need not be read.
+void PlayerManager::showFilmSubtitles(int track) {
+  mLocal.subtitleTrack = track;
+  if (track >= 0 && mLocal.subtitleOn && mPlayer) mPlayer->setFilmSubtitles(track);
+}
+
+void PlayerManager::switchFilmSound(const QString& name) {
+  const auto track = trackNames(mPlayerModel.tracks, FilmTrack::kSound).indexOf(name);
+  if (track < 0) return;
+  mPlayer->setFilmSound(int(track));
+  mLocal.chosen.soundTrack = int(track);
+  saveFilmTracks();
+}
+
+void PlayerManager::saveFilmTracks() const {
+  NUVLocalFilePlayHelper::saveTracksOfFilm(mLocal.localPlayFilePath, mLocal.chosen);
+}
+
+// A chosen file keeps its delay with its copy.
+bool PlayerManager::delaysChosenFile() const {
+  return !mLocal.localPlaySubtitlePath.isEmpty() &&
+         NUVLocalFilePlayHelper::remembersFilm(mLocal.localPlayFilePath);
+}
+
 QString PlayerManager::cbSubtitleName() {
+  if (mLocal.subtitleTrack >= 0)
+    return trackName(mPlayerModel.tracks, FilmTrack::kSubtitles, mLocal.subtitleTrack);
   const QString file = lastPathComponent(mLocal.localPlaySubtitlePath);
   // What was chosen for a file on disk comes from a copy of the same name.
   const bool isCopy = mPlayerModel.isLocalPlayType();
@@ -173,9 +222,18 @@ QString PlayerManager::cbSubtitleName() {
 void PlayerManager::cbSubtitleSwitchDidChanged(bool on) {
   mLocal.subtitleOn = on;
   if (mPlayer) mPlayer->switchSubtitle(on);
+  if (!mPlayerModel.isLocalPlayType()) return;
+  if (on) showFilmSubtitles(mLocal.subtitleTrack);
+  mLocal.chosen.subtitlesOff = !on;
+  saveFilmTracks();
 }
 
 void PlayerManager::rlDidSelectedSubtitlePath(const QString& path) {
+  mLocal.subtitleTrack = mLocal.chosen.subtitleTrack = trackAt(path);
+  if (mLocal.subtitleTrack >= 0) {
+    mLocal.localPlaySubtitlePath.clear();
+    return cbSubtitleSwitchDidChanged(true);
+  }
   mLocal.localPlaySubtitlePath = decodedPath(path);
   if (!localPlayFileTitle().isEmpty())
     NUVLocalFilePlayHelper::saveOrUpdateWithTitle(
@@ -187,7 +245,11 @@ void PlayerManager::rlDidSelectedSubtitlePath(const QString& path) {
 void PlayerManager::cbSubtitleDelayTimeChanged(float seconds) {
   mLocal.subtitleDelayTime = seconds;
   const float offset = std::round(seconds * kMillisecondsPerSecond);
-  if (NUVLocalFilePlayHelper::remembersFilm(mLocal.localPlayFilePath))
+  if (delaysChosenFile()) {
     NUVLocalFilePlayHelper::updateSubtitleOffset(offset, localPlayFileTitle());
+  } else if (mPlayerModel.isLocalPlayType()) {
+    mLocal.chosen.subtitleOffsetTime = int64_t(offset);
+    saveFilmTracks();
+  }
   if (mPlayer) mPlayer->setSubtitleOffset(offset);
 }

@@ -27,6 +27,7 @@
 #include "service/local_service.h"
 #include "tests/renderer/scripted_renderer.h"
 #include "tests/support/media_file.h"
+#include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
 
 namespace {
@@ -592,6 +593,61 @@ TEST_F(Watching, AFileShowsTheSubtitlesBesideItAndNotThoseOfAnotherFileOfItsName
   EXPECT_EQ(manager.cbSubtitleDelayTime(), 0);
   EXPECT_EQ(open(0), "chosen.ass");
   EXPECT_EQ(manager.cbSubtitleDelayTime(), 2);
+}
+
+TEST_F(Watching, AFileShowsItsOwnSubtitlesAndRemembersWhichTracksWereChosen) {
+  const support::TempFolder folder;
+  for (const char* name : {"a.srt", "b.srt"})
+    ASSERT_TRUE(WriteWholeFile(folder / name, "1\n00:00:00,000 --> 00:00:29,000\n██████\n"));
+  support::runShell(
+      "ffmpeg -v error -nostdin -f lavfi -i color=blue:s=320x180:r=5:d=30 -f lavfi -i sine=d=30 "
+      "-i a.srt -i b.srt -map 0 -map 1 -map 1 -map 2 -map 3 -c:s srt "
+      "-metadata:s:a:0 language=eng -metadata:s:a:1 language=jpn -metadata:s:s:0 language=fre "
+      "-metadata:s:s:1 language=ger -disposition:a:0 0 -disposition:a:1 default "
+      "-disposition:s:0 0 -disposition:s:1 forced film.mkv",
+      folder.path());
+  const auto opens = [&] {
+    manager.openLocal({{"filepath", (folder / "film.mkv").c_str()}});
+    return plays();
+  };
+  const auto showsText = [&] {
+    const QImage picture = manager.player()->view()->grab().toImage();
+    int white = 0;
+    for (int y = 0; y < picture.height(); ++y) {
+      for (int x = 0; x < picture.width(); ++x) white += qRed(picture.pixel(x, y)) > 200;
+    }
+    return white > 100;
+  };
+  const auto playsSound = [&](size_t number) {
+    return eventually([&] { return manager.player()->filmTracks().at(number).isPlaying; });
+  };
+
+  ASSERT_TRUE(opens());
+  EXPECT_EQ(manager.cbSubtitleName(), "德语");
+  EXPECT_TRUE(eventually(showsText));
+  EXPECT_FALSE(bar->langButton->isHidden());
+  EXPECT_EQ(bar->langButton->text(), "日语");
+  EXPECT_TRUE(playsSound(1));
+
+  manager.cbSwitchLang("英语");
+  EXPECT_TRUE(playsSound(0));
+  const QList<OfferedSubtitle> offered = manager.cbPlayerModel()->subtitles();
+  ASSERT_EQ(offered.size(), 2);
+  manager.rlDidSelectedSubtitlePath(offered[0].url);
+  manager.cbSubtitleDelayTimeChanged(0.5);
+  ASSERT_TRUE(opens());
+  EXPECT_EQ(manager.cbSubtitleName(), "法语");
+  EXPECT_EQ(manager.cbSubtitleDelayTime(), 0.5);
+  EXPECT_EQ(bar->langButton->text(), "英语");
+  EXPECT_TRUE(playsSound(0));
+  EXPECT_TRUE(eventually(showsText));
+
+  manager.cbSubtitleSwitchDidChanged(false);
+  ASSERT_TRUE(opens());
+  EXPECT_FALSE(manager.cbSubtitleOn());
+  EXPECT_FALSE(showsText());
+  manager.cbSubtitleSwitchDidChanged(true);
+  EXPECT_TRUE(eventually(showsText));
 }
 
 TEST_F(Watching, DroppedFilmsKeepTheirOwnSubtitlesAndDelay) {

@@ -6,6 +6,16 @@
 
 #include "sdk/values/safe_value.h"
 
+namespace {
+constexpr char kTrackScheme[] = "track:";
+}
+
+QString trackAddress(int number) { return kTrackScheme + QString::number(number); }
+
+int trackAt(const QString& address) {
+  return address.startsWith(kTrackScheme) ? address.mid(qstrlen(kTrackScheme)).toInt() : -1;
+}
+
 QList<OfferedSubtitle> subtitlesIn(const QVariant& playInfo) {
   QList<OfferedSubtitle> offered;
   for (const QVariant& entry : MVHD_arrayValueForKey(playInfo, "subtitle").toList()) {

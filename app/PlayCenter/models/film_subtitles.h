@@ -10,6 +10,11 @@ struct OfferedSubtitle {
   QString url;
 };
 
+// Subtitles inside a film have such an address.
+QString trackAddress(int number);
+// -1 for any other address.
+int trackAt(const QString& address);
+
 // Of play information, in the service's order.
 QList<OfferedSubtitle> subtitlesIn(const QVariant& playInfo);
 

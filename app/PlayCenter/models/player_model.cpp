@@ -3,6 +3,7 @@
 #include <QFile>
 
 #include "app/ComponentCenter/settings/file_helper.h"
+#include "app/PlayCenter/models/film_track_names.h"
 #include "app/PlayCenter/video_tools/quality_tool.h"
 #include "sdk/values/safe_value.h"
 #include "sdk/values/text_additions.h"
@@ -149,8 +150,13 @@ std::optional<QVariantMap> PlayerModel::parseDownloadVideo(const QVariantMap& re
 }
 
 QList<OfferedSubtitle> PlayerModel::subtitles() const {
-  if (playType != PlayType::Downloaded) return subtitlesIn(upsDic);
-  return subtitlesBeside(MVHD_stringValueForKey(playParam, "filepath"));
+  QList<OfferedSubtitle> offered =
+      playType == PlayType::Downloaded
+          ? subtitlesBeside(MVHD_stringValueForKey(playParam, "filepath"))
+          : subtitlesIn(upsDic);
+  for (int number = 0; const QString& name : trackNames(tracks, FilmTrack::kSubtitles))
+    offered.append({name, trackAddress(number++)});
+  return offered;
 }
 
 QString PlayerModel::getStreamLangCode(const QString& lang) const {

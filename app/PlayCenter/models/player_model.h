@@ -5,6 +5,7 @@
 #include "app/PlayCenter/models/film_subtitles.h"
 #include "app/PlayCenter/models/media_info_model.h"
 #include "app/PlayCenter/models/play_request.h"
+#include "media/player_types/film_tracks.h"
 
 // The play in progress: its request, its choices and its play information. Main thread only.
 class PlayerModel {
@@ -52,13 +53,14 @@ class PlayerModel {
   std::optional<QStringList> videoShowkind() const;
   QString videoShowCopyright() const { return text("show", "copyright"); }
   QVariant videoShowStage() const { return number("show", "stage"); }
-  // What the service offers, or what lies beside a downloaded film.
+  // What the service offers, what lies beside a downloaded film, and what is inside a file.
   QList<OfferedSubtitle> subtitles() const;
 
   PlayType playType = PlayType::None;
   QVariantMap playParam;
   QVariantMap upsDic;
   UpsMediaInfoModel upsMediaInfo;
+  std::vector<FilmTrack> tracks;  // inside the file that plays
   QString currentQuality;
   bool isWireless = false;  // cast to another device
 

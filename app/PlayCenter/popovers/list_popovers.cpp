@@ -18,6 +18,7 @@ constexpr int kPadding = 4;
 constexpr int kFontSize = 13;
 constexpr int kNarrowWidth = 70;
 constexpr int kNarrowTextWidth = 40;
+constexpr int kWidestText = 240;
 constexpr QColor kNarrowRowColor(0x26, 0x92, 0xFF);
 constexpr QColor kQualityRowColor(0x00, 0x95, 0xFF);
 
@@ -25,6 +26,14 @@ QStringList qualityNames(const QStringList& params) {
   QStringList names = VideoQualityTool::sortQualityParam(params, false);
   for (QString& name : names) name = VideoQualityTool::qualityParam2Quality(name);
   return names;
+}
+
+// The sound tracks of a file may have long names.
+int widthForNames(const QStringList& names) {
+  const QFontMetrics metrics(mv_pingfangRegularFontWithSize(kFontSize));
+  int widest = kNarrowTextWidth;
+  for (const QString& name : names) widest = std::max(widest, metrics.horizontalAdvance(name) + 2);
+  return kNarrowWidth - kNarrowTextWidth + std::min(widest, kWidestText);
 }
 
 // Leaves room for the badges.
@@ -75,7 +84,7 @@ QWidget* ListPopoverViewController::viewForRow(int row) const {
 }
 
 void ListPopoverViewController::completeCell(PopoverCellView& cell, int) const {
-  cell.setTextFieldWidth(kNarrowTextWidth);
+  cell.setTextFieldWidth(width() - kNarrowWidth + kNarrowTextWidth);
 }
 
 NUVPlaySpeedViewController::NUVPlaySpeedViewController()
@@ -87,7 +96,7 @@ bool NUVPlaySpeedViewController::shouldSelectRow(int row) {
 }
 
 NUVPlayerLangViewController::NUVPlayerLangViewController(const QStringList& langs)
-    : ListPopoverViewController(langs, kNarrowWidth, kNarrowRowColor) {}
+    : ListPopoverViewController(langs, widthForNames(langs), kNarrowRowColor) {}
 
 bool NUVPlayerLangViewController::shouldSelectRow(int row) {
   if (delegate) delegate->playerLangViewControllerDidSelected(row, items[row]);

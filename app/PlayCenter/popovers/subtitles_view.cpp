@@ -92,7 +92,7 @@ void NUVSubtitlesViewController::updateUI() {
   mSubtitleStatusLabel->setText(subtitleOn ? "字幕已开启" : "字幕已关闭");
 
   if (!offered.isEmpty()) mAddSubtitlesButton->setTitle("选择");
-  mAddSubtitlesButton->setVisible(offered.size() != 1);
+  mAddSubtitlesButton->setVisible(takesFiles || offered.size() != 1);
   const bool hasFile = !subtitleName.isEmpty();
   mSubtitlesIndicateLabel->setText(hasFile ? subtitleName : "点击添加选择字幕");
   mSubtitlesIndicateLabel->setTextColor(white(hasFile ? 1 : 0.5));
@@ -118,6 +118,11 @@ void NUVSubtitlesViewController::chooseOffered() {
     connect(choice, &QAction::triggered, this, [this, address = url] {
       if (subtitlesChangedClosure) subtitlesChangedClosure(address);
     });
+  }
+  if (takesFiles) {
+    menu->addSeparator();
+    connect(menu->addAction("添加字幕文件"), &QAction::triggered, this,
+            &NUVSubtitlesViewController::addSubtitles);
   }
   menu->popup(mAddSubtitlesButton->mapToGlobal(mAddSubtitlesButton->rect().bottomLeft()));
 }

@@ -29,6 +29,7 @@ class NUVSubtitlesViewController : public MVView {
   float delayTime = 0;  // seconds
   QString subtitleName;
   QList<std::pair<QString, QString>> offered;  // names and addresses; none: a file is chosen
+  bool takesFiles = false;                     // besides those that are offered
   std::function<void(const QString& fileUrl)> subtitlesChangedClosure;
   std::function<void(bool on)> subtitlesSwitchChanged;
   // Once for a run of clicks.

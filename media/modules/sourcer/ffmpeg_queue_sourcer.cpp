@@ -102,7 +102,8 @@ int32_t CModuleFFMpegQueueSourcer::LoadSource(CHalSourcerFFMpegQueue& queue) {
 
   DumpFFMpegFileInfo(mpAVFormat.get());
   const int32_t video = FindMediaStream(MEDIA_VIDEO);
-  const int32_t audio = FindMediaStream(MEDIA_AUDIO);
+  FindMediaStream(MEDIA_AUDIO);
+  const int32_t audio = DefaultSound();
   if (video == kNoTrack && audio == kNoTrack) {
     ZudLogReport(LOG_ERROR, kTag, "No video, no audio, Check me!\n");
     return Fail("statis error prepared unsupported", INFO_NOTHING_PLAYABLE);
@@ -126,6 +127,14 @@ int32_t CModuleFFMpegQueueSourcer::FindMediaStream(MediaType type) {
   for (const int32_t stream : mCatalog.FindMediaStreams(mpAVFormat.get(), type, *GetMediaInfo()))
     AddTrackRecord(stream, track++, type);
   return FindIdentity(0, type);
+}
+
+int32_t CModuleFFMpegQueueSourcer::DefaultSound() const {
+  for (int32_t track = 0;; ++track) {
+    const int32_t stream = FindIdentity(track, MEDIA_AUDIO);
+    if (stream == kNoTrack) return FindIdentity(0, MEDIA_AUDIO);
+    if (mpAVFormat->streams[stream]->disposition & AV_DISPOSITION_DEFAULT) return stream;
+  }
 }
 
 int32_t CModuleFFMpegQueueSourcer::OpenInput() {
@@ -232,9 +241,41 @@ void CModuleFFMpegQueueSourcer::NoteFacts(int32_t video) {
     if (stream->index == video)
       mFacts.pictureSize = {stream->codecpar->width, stream->codecpar->height};
   }
+  NoteTracks(FilmTrack::kSound);
+  NoteTracks(FilmTrack::kSubtitles);
   const HlxFFmpegData& block = *ZudFormatContextGetExtra(&input);
   mFacts.times = {block.ffmpegOpenTime, block.avioOpenTime, block.probeTime, block.readHeaderTime,
                   block.findStreamInfoTime};
+}
+
+// Subtitles are numbered as the sourcer does that plays them.
+void CModuleFFMpegQueueSourcer::NoteTracks(FilmTrack::Kind kind) {
+  int32_t number = 0;
+  for (const AVStream* const stream : std::span(mpAVFormat->streams, mpAVFormat->nb_streams)) {
+    const bool playable = kind == FilmTrack::kSound
+                              ? FindTrack(stream->index, MEDIA_AUDIO) != kNoTrack
+                              : stream->codecpar->codec_type == AVMEDIA_TYPE_SUBTITLE &&
+                                    HasSubtitleDecoder(*stream, kTag);
+    if (!playable) continue;
+    const auto text = [&](const char* key) {
+      const AVDictionaryEntry* const entry = av_dict_get(stream->metadata, key, nullptr, 0);
+      return std::string(entry ? entry->value : "");
+    };
+    mFacts.tracks.push_back({.kind = kind,
+                             .number = number++,
+                             .language = text("language"),
+                             .name = text("title"),
+                             .isDefault = (stream->disposition & AV_DISPOSITION_DEFAULT) != 0,
+                             .isForced = (stream->disposition & AV_DISPOSITION_FORCED) != 0});
+  }
+}
+
+std::string CModuleFFMpegQueueSourcer::DescribeTracks() const {
+  const std::vector<int32_t> playing = GetEnabledTracks(MEDIA_AUDIO);
+  std::vector<FilmTrack> tracks = mFacts.tracks;
+  for (FilmTrack& track : tracks)
+    track.isPlaying = track.kind == FilmTrack::kSound && std::ranges::count(playing, track.number);
+  return WriteFilmTracks(tracks);
 }
 
 void CModuleFFMpegQueueSourcer::UpdateAVPtsUnit() {
@@ -357,6 +398,8 @@ std::optional<int32_t> CModuleFFMpegQueueSourcer::AnswerFromFacts(AMessage* quer
     query->setInt64("current bit rate", mFacts.bitrate);
   } else if (Asks(*query, "seekable")) {
     query->setInt32("seekable", mFacts.seekable);
+  } else if (Asks(*query, "film tracks")) {
+    query->setString("film tracks", DescribeTracks().c_str());
   } else if (Asks(*query, "prepare stage time")) {
     AnswerStageTimes(mFacts.times, query);
   } else {

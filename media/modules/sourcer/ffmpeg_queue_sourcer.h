@@ -3,6 +3,7 @@
 #include "media/modules/sourcer/live_sei.h"
 #include "media/modules/sourcer/queue_sourcer.h"
 #include "media/modules/sourcer/route_trace.h"
+#include "media/player_types/film_tracks.h"
 #include "media/streams/catalog/stream_catalog.h"
 #include "media/streams/input/media_input.h"
 
@@ -31,6 +32,8 @@ class CModuleFFMpegQueueSourcer : public CQueueSourcer {
  private:
   // Records each playable stream of this type as a track. Returns the index of the first, or -1.
   int32_t FindMediaStream(MediaType type);
+  // The first that the film marks as its default, or else the first.
+  int32_t DefaultSound() const;
   // What is known once the source is open, so that nobody has to look at its context again.
   struct Facts {
     int64_t duration = 0;  // ticks
@@ -38,6 +41,7 @@ class CModuleFFMpegQueueSourcer : public CQueueSourcer {
     int64_t bitrate = 0;  // bits per second
     bool seekable = false;
     std::optional<ZudRational> pictureSize{};
+    std::vector<FilmTrack> tracks{};
     StartPlayTimes times{};
   };
 
@@ -57,6 +61,8 @@ class CModuleFFMpegQueueSourcer : public CQueueSourcer {
   void HandleHeaders(int32_t video);
   void NoteFacts(int32_t video);
   void UpdateAVPtsUnit();
+  void NoteTracks(FilmTrack::Kind kind);
+  std::string DescribeTracks() const;
   std::optional<int32_t> AnswerFromFacts(AMessage* query);
   void ReportLiveSei(const AVPacket& packet, int64_t ticks);
 

@@ -60,6 +60,23 @@ void ConvertToDialogueLines(AVSubtitle& subtitle, int64_t timeMs) {
   }
 }
 
+std::vector<uint8_t> PixelsOf(const AVSubtitle& subtitle, const SubtitleCanvas& canvas) {
+  std::vector<uint8_t> pixels;
+  for (const AVSubtitleRect* rect : std::span(subtitle.rects, subtitle.num_rects)) {
+    if (rect->type != SUBTITLE_BITMAP || !rect->data[0] || !rect->data[1]) continue;
+    pixels.resize(size_t{4} * canvas.width * canvas.height);
+    const auto* palette = reinterpret_cast<const uint32_t*>(rect->data[1]);
+    for (int y = std::max(0, -rect->y); y < std::min(rect->h, canvas.height - rect->y); ++y) {
+      for (int x = std::max(0, -rect->x); x < std::min(rect->w, canvas.width - rect->x); ++x) {
+        const uint32_t argb = palette[rect->data[0][ptrdiff_t{y} * rect->linesize[0] + x]];
+        uint8_t* pixel = &pixels[4 * (size_t(rect->y + y) * canvas.width + rect->x + x)];
+        for (const int shift : {16, 8, 0, 24}) *pixel++ = static_cast<uint8_t>(argb >> shift);
+      }
+    }
+  }
+  return pixels;
+}
+
 const char* AssTextOf(const AVSubtitle* subtitle) {
   return subtitle && subtitle->num_rects > 0 ? subtitle->rects[0]->ass : nullptr;
 }

@@ -33,6 +33,7 @@ constexpr double kHighestLift = 0.5;
 constexpr int kLastSevereLevel = 2;
 // The size follows the film's shape, which a damaged one can make absurd.
 constexpr int32_t kMaxSide = 8192;
+constexpr SubtitleCanvas kUsualCanvas{720, 576};  // where a file tells none
 
 void LogAssMessage(int level, const char* format, va_list arguments, void*) {
   const bool severe = level <= kLastSevereLevel;
@@ -118,8 +119,23 @@ void NativeRenderer::AddEvent(std::string_view dialogueLine, int64_t startMs, in
             .current = startMs});
 }
 
+void NativeRenderer::ShowDrawn(const AVSubtitle& subtitle, SubtitleCanvas canvas, int64_t startMs,
+                               int64_t durationMs) {
+  if (canvas.width < 1 || canvas.height < 1) canvas = kUsualCanvas;
+  if (std::max(canvas.width, canvas.height) > kMaxSide) return;
+  std::vector<uint8_t> pixels = PixelsOf(subtitle, canvas);
+  const std::scoped_lock lock(mLock);
+  mDrawn = {std::move(pixels), canvas, startMs + durationMs};
+  if (mbVisible && !mbStopped) ShowSubtitleBitmap(mDrawn.pixels, canvas);
+  PostTick({.start = startMs,
+            .duration = durationMs,
+            .offset = mClock() / kTicksPerMs - startMs,
+            .current = startMs});
+}
+
 void NativeRenderer::DropEvents() {
   const std::scoped_lock lock(mLock);
+  mDrawn = {};
   ass_flush_events(mpTrack.get());
 }
 
@@ -258,6 +274,11 @@ void NativeRenderer::OnTick(const Tick& tick) {
 void NativeRenderer::RenderFrame(int64_t timeMs) {
   mLastRenderTime = timeMs;
   if (!mbVisible || mbStopped || (mFrameWidth == 0 && !GetSurfaceSize())) return;
+  if (!mDrawn.pixels.empty()) {
+    if (timeMs >= mDrawn.end) mDrawn = {};
+    if (mDrawn.pixels.empty() || !mbShown) ShowSubtitleBitmap(mDrawn.pixels, mDrawn.canvas);
+    return;
+  }
   LiftDialogue();
   int change = 0;
   const ASS_Image* images = ass_render_frame(mpRenderer.get(), mpTrack.get(), timeMs, &change);
@@ -265,7 +286,8 @@ void NativeRenderer::RenderFrame(int64_t timeMs) {
     ZudLogPrint(LOG_VERBOSE, kTag, "ass render one at %ld Got NULL img \n", timeMs);
     ShowSubtitleBitmap({});
   } else if (change != 0 || !mbShown) {
-    ShowSubtitleBitmap(CompositeAssImages(*images, mFrameWidth, mFrameHeight, mTrackIndex));
+    ShowSubtitleBitmap(CompositeAssImages(*images, mFrameWidth, mFrameHeight, mTrackIndex),
+                       {mFrameWidth, mFrameHeight});
   }
 }
 
@@ -299,10 +321,9 @@ bool NativeRenderer::GetSurfaceSize() {
   return true;
 }
 
-void NativeRenderer::ShowSubtitleBitmap(std::vector<uint8_t> pixels) {
+void NativeRenderer::ShowSubtitleBitmap(std::vector<uint8_t> pixels, SubtitleCanvas size) {
   const bool show = !pixels.empty();
   if (!std::exchange(mbShown, show) && !show) return;
   if (const auto output = FindVideoOutput())
-    output->ShowOverlay(mTrackIndex + 1, std::move(pixels), show ? mFrameWidth : 0,
-                        show ? mFrameHeight : 0);
+    output->ShowOverlay(mTrackIndex + 1, std::move(pixels), size.width, size.height);
 }

@@ -8,6 +8,7 @@
 
 #include "media/component/hal/output_hal.h"
 #include "media/component/manager/subtitle_manager.h"
+#include "media/modules/subtitle/decoded_subtitle.h"
 
 struct ass_library;
 struct ass_renderer;
@@ -33,6 +34,9 @@ class NativeRenderer {
   void LoadHeader(std::string_view header);
   // It is drawn from now on, as if the clock stood at its start.
   void AddEvent(std::string_view dialogueLine, int64_t startMs, int64_t durationMs);
+  // A drawn subtitle, in place of the one before. Without rectangles it only ends that one.
+  void ShowDrawn(const AVSubtitle& subtitle, SubtitleCanvas canvas, int64_t startMs,
+                 int64_t durationMs);
   void DropEvents();
   void SetVisible(bool visible);
   // Without `reset` or without a style, the subtitles' own styles count again.
@@ -76,7 +80,7 @@ class NativeRenderer {
   bool GetSurfaceSize();
   void RenderFrame(int64_t timeMs);
   // No pixels hide the subtitles.
-  void ShowSubtitleBitmap(std::vector<uint8_t> pixels);
+  void ShowSubtitleBitmap(std::vector<uint8_t> pixels, SubtitleCanvas size = {});
 
   ZudGeneralConfig* const mpConfig;
   const int32_t mTrackIndex;
@@ -88,6 +92,12 @@ class NativeRenderer {
   AssPtr<ass_renderer> mpRenderer;
   AssPtr<ass_track> mpTrack;
   sp<IVideoOutputHAL> mpVideoOutput;
+  struct Drawn {
+    std::vector<uint8_t> pixels;  // none: the subtitles are text
+    SubtitleCanvas canvas;
+    int64_t end = 0;
+  };
+  Drawn mDrawn;
   int32_t mFrameWidth = 0;
   int32_t mFrameHeight = 0;
   double mLift = 0;  // of the dialogue, in parts of the height

@@ -130,8 +130,11 @@ int32_t CModuleSubtitleConsumer::OutputBuffer(const AVSubtitle& subtitle) {
     return ZudAssert(reported, "0") ? NotifySubtitleContext(subtitle) : ME_FAILED;
   }
   const char* text = AssTextOf(&subtitle);
-  if (!text) return ME_FAILED;
-  if (HoldsHeader()) {
+  if (!text) {
+    const auto* canvas = std::any_cast<SubtitleCanvas>(&mCurBuffer.GetExtra());
+    if (!canvas) return ME_FAILED;
+    mpRenderer->ShowDrawn(subtitle, *canvas, mCurBuffer.pts / kTicksPerMs, DurationMs(subtitle));
+  } else if (HoldsHeader()) {
     mpRenderer->LoadHeader(text);
   } else if (mbEnabled) {
     mpRenderer->AddEvent(text, mCurBuffer.pts / kTicksPerMs + subtitle.start_display_time,

@@ -161,6 +161,7 @@ int32_t CModuleFFMpegSubtitleDecoder::PostSubtitle(sp<AVSubtitle> subtitle, int6
               subtitle->end_display_time, subtitle->num_rects);
   CGBuffer buffer = MakeFrameBuffer(nullptr, MEDIA_SUBTITLE, pts);
   buffer.SetContent(std::move(subtitle));
+  buffer.SetExtra(SubtitleCanvas{mpDecoder->width, mpDecoder->height});
   buffer.flags = flags;
   mSubtitleStat.IncreaseOutCount();
   return mCurOutPipe->PostToPipe(std::move(buffer));

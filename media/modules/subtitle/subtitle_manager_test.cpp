@@ -40,6 +40,39 @@ constexpr const char* kSigns =
     "Dialogue: 1,0:01:40.00,0:02:30.50,Red,,0,0,0,,"
     "{\\an7\\pos(200,900)\\bord0\\p1}m 0 0 l 90 0 90 90 0 90\n";
 
+std::string Bytes(std::initializer_list<int> values) {
+  std::string bytes;
+  for (const int value : values) bytes += static_cast<char>(value);
+  return bytes;
+}
+
+std::string SupPart(int second, int type, const std::string& content) {
+  const int time = second * 90'000;
+  return "PG" +
+         Bytes({time >> 24, time >> 16, time >> 8, time, 0, 0, 0, 0, type, 0,
+                static_cast<int>(content.size())}) +
+         content;
+}
+
+// As discs have them: a green bar of 120 x 8 at the top of 200 x 100, from 100 s to 110 s.
+std::string SupFile() {
+  constexpr int kPage = 0x16, kWindows = 0x17, kPalette = 0x14, kObject = 0x15, kEnd = 0x80;
+  std::string rows;
+  for (int row = 0; row < 8; ++row) rows += Bytes({0, 0xC0, 120, 1, 0, 0});
+  const std::string window = Bytes({1, 0, 0, 0, 0, 0, 0, 120, 0, 8});
+  return SupPart(100, kPage,
+                 Bytes({0, 200, 0, 100, 0x10, 0, 0, 0x80, 0, 0, 1,  //
+                        0, 0, 0, 0, 0, 0, 0, 0})) +
+         SupPart(100, kWindows, window) +
+         SupPart(100, kPalette, Bytes({0, 0, 1, 145, 34, 54, 255})) +
+         SupPart(
+             100, kObject,
+             Bytes({0, 0, 0, 0xC0, 0, 0, static_cast<int>(rows.size()) + 4, 0, 120, 0, 8}) + rows) +
+         SupPart(100, kEnd, "") +
+         SupPart(110, kPage, Bytes({0, 200, 0, 100, 0x10, 0, 1, 0, 0, 0, 0})) +
+         SupPart(110, kWindows, window) + SupPart(110, kEnd, "");
+}
+
 // A main sourcer that has a subtitle track.
 struct FilmSourcer : CModuleFFMpegSubtitleSourcer {
   using CModuleFFMpegSubtitleSourcer::CModuleFFMpegSubtitleSourcer;
@@ -329,6 +362,26 @@ TEST_F(DrawnSubtitles, TakeAStyleWhilePausedAndGoAtTheirEnd) {
   SetClock(170);
   EXPECT_TRUE(Hides(2));
   EXPECT_GT(Pixels(1, 0xffffff), 0);
+}
+
+TEST_F(Subtitles, ThatAreDrawnShowUntilTheyAreTakenAway) {
+  config->SetInt32("source subtitle native render", 1);
+  Play({File("a.sup", SupFile())});
+  SetClock(100);
+  const auto opaque = [&] {
+    const OverlayPicture picture = stage.Overlay(1);
+    int count = 0;
+    for (size_t at = 3; at < picture.pixels.size(); at += 4) count += picture.pixels[at] == 255;
+    return count;
+  };
+  EXPECT_TRUE(waitUntil([&] { return opaque() == 120 * 8; }));
+  EXPECT_EQ(stage.Overlay(1).width, 200);
+  manager->SwitchSubtitle(0);
+  EXPECT_TRUE(Hides(1));
+  manager->SwitchSubtitle(1);
+  EXPECT_TRUE(waitUntil([&] { return opaque() == 120 * 8; }));
+  SetClock(110);
+  EXPECT_TRUE(Hides(1));
 }
 
 class Signs : public Subtitles {

@@ -12,6 +12,7 @@ extern "C" {
 #include "common/osal/zud_log.h"
 #include "media/rezav/config/config.h"
 #include "media/rezav/utils/codec_tables.h"
+#include "media/streams/catalog/stream_catalog.h"
 
 using namespace std::chrono_literals;
 
@@ -23,15 +24,14 @@ constexpr auto kLiveRetry = 100ms;
 
 thread_local FormatContextPtr tPendingInput;
 
-bool HasCodecParams(const AVStream& stream) {
-  const AVCodec* decoder = avcodec_find_decoder(stream.codecpar->codec_id);
-  if (decoder) return true;
-  ZudLogPrint(LOG_WARNING, kTag, "HasCodecParams, find decoder failed.");
-  ZudLogPrint(LOG_WARNING, kTag, "HasCodecParams Failed, Decoder(null), Codec(%p)",
-              static_cast<void*>(stream.codecpar));
-  return false;
-}
+// How far a film is read ahead of what plays, and how often that is looked at.
+constexpr int64_t kReadAhead = 20 * kTicksPerSecond;
+constexpr auto kReadAheadCheck = 1s;
 
+bool IsDrawn(const AVStream& stream) {
+  const AVCodecDescriptor* codec = avcodec_descriptor_get(stream.codecpar->codec_id);
+  return codec && (codec->props & AV_CODEC_PROP_BITMAP_SUB);
+}
 }  // namespace
 
 const SModuleRegEntry CModuleFFMpegSubtitleSourcer::kEntry{
@@ -101,19 +101,30 @@ int32_t CModuleFFMpegSubtitleSourcer::LoadSource() {
   RecordSubtitleTrackStatistics(mpConfig->GetStatisticsMessages(), *GetMediaInfo());
   NotifyEngine(SMsg(MSG_EXTRA_SUBTITLE_STAT));
   UpdateStreamPtsUnit();
+  SkipOtherStreams();
   return ME_OK;
+}
+
+// Of a film's other streams one is read on, for it tells how far the film has been read: a track
+// with few subtitles would else be sought through the whole of it at once.
+void CModuleFFMpegSubtitleSourcer::SkipOtherStreams() {
+  mPaceStream = av_find_best_stream(mpAVFormat.get(), AVMEDIA_TYPE_AUDIO, -1, -1, nullptr, 0);
+  if (mPaceStream < 0)
+    mPaceStream = av_find_best_stream(mpAVFormat.get(), AVMEDIA_TYPE_VIDEO, -1, -1, nullptr, 0);
+  for (AVStream* stream : std::span(mpAVFormat->streams, mpAVFormat->nb_streams)) {
+    const bool wanted =
+        stream->index == mPaceStream || GetIdentityMediaKind(stream->index) == MEDIA_SUBTITLE;
+    stream->discard = wanted ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
+  }
 }
 
 int32_t CModuleFFMpegSubtitleSourcer::FindMediaStream() {
   const int32_t wanted = mpConfig->GetInt32("source subtitle track");
   int32_t count = 0;
   for (const AVStream* stream : std::span(mpAVFormat->streams, mpAVFormat->nb_streams)) {
-    if (stream->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE || !HasCodecParams(*stream)) continue;
-    if (PushSubtitleInfo(*stream) != ME_OK) {
-      ZudLogPrint(LOG_ERROR, kTag, "Reject Format, stream:%d, media:%d", stream->index,
-                  MEDIA_SUBTITLE);
-      break;
-    }
+    if (stream->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE || !HasSubtitleDecoder(*stream, kTag))
+      continue;
+    if (PushSubtitleInfo(*stream) != ME_OK) break;
     AddTrackRecord(stream->index, count++, MEDIA_SUBTITLE);
   }
   return FindIdentity(wanted, MEDIA_SUBTITLE);
@@ -126,7 +137,6 @@ int32_t CModuleFFMpegSubtitleSourcer::PushSubtitleInfo(const AVStream& stream) {
                          .codecType = ConvertFFMpegSubtitleCodec(codec.codec_id),
                          .codecId = codec.codec_id,
                          .codecTag = kFFmpegCodecTag};
-  if (info.codecType == ETYPE_SUBTITLE_CODEC_NONE) return ME_MALFORMED;
 
   info.streamContext = mStreamContexts.emplace_back(avcodec_alloc_context3(nullptr)).get();
   if (!info.streamContext || avcodec_parameters_to_context(info.streamContext, &codec) < 0)
@@ -163,11 +173,28 @@ void CModuleFFMpegSubtitleSourcer::OnRun() {
       ProcessCmd(cmd);
     } else if (PeekCmd(cmd)) {
       ProcessCmd(cmd);
+    } else if (IsFarAhead()) {
+      if (GetCmdQueue()->WaitMsgRelative(cmd, kReadAheadCheck) == ME_OK) ProcessCmd(cmd);
     } else if (DeliverPacket() == ME_FAILED) {
       EnterErrorState(ME_FAILED);
     }
   }
   ZudLogPrint(LOG_VERBOSE, kTag, "CModuleFFMpegSubtitleSourcer OnRun Exit.\n");
+}
+
+bool CModuleFFMpegSubtitleSourcer::IsFarAhead() {
+  if (mReadUntil <= mReadLimit) return false;
+  const auto query = std::make_shared<AMessage>();
+  int64_t position = 0;
+  query->setInt64("current position", position);
+  Query<IParamGetHandler>(mpConfig)->GetParam(query);
+  query->findInt64("current position", &position);
+  SetReadLimit(position);
+  return mReadUntil > mReadLimit;
+}
+
+void CModuleFFMpegSubtitleSourcer::SetReadLimit(int64_t position) {
+  mReadLimit = av_sat_add64(av_sat_sub64(position, mOffset), kReadAhead);
 }
 
 int32_t CModuleFFMpegSubtitleSourcer::DeliverPacket() {
@@ -203,7 +230,14 @@ int32_t CModuleFFMpegSubtitleSourcer::ReadSubtitlePacket() {
     ZudLogPrint(LOG_INFO, kTag, "Stream av_read_frame()<0(ret=%d).\n", result);
     return ME_NOT_NOW;
   }
-  if (packet->duration < 1) {
+  const AVStream& stream = *mpAVFormat->streams[packet->stream_index];
+  if (stream.index == mPaceStream) {
+    if (packet->pts != AV_NOPTS_VALUE)
+      mReadUntil = av_rescale_q(packet->pts, stream.time_base, {1, kTicksPerSecond});
+    return ME_MORE;
+  }
+  // A drawn subtitle may last until the next.
+  if (packet->duration < 1 && !IsDrawn(stream)) {
     ZudLogPrint(LOG_VERBOSE, kTag, "skip invalid packet\n");
     return ME_MORE;
   }

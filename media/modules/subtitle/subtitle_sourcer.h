@@ -34,7 +34,10 @@ class CModuleFFMpegSubtitleSourcer : public CActiveSourcer {
   int32_t FindMediaStream();
   int32_t PushSubtitleInfo(const AVStream& stream);
   void UpdateStreamPtsUnit();
+  void SkipOtherStreams();
 
+  bool IsFarAhead();
+  void SetReadLimit(int64_t position);
   int32_t DeliverPacket();
   int32_t ReadSubtitlePacket();
   void TakePacket(sp<AVPacket> packet);
@@ -59,4 +62,7 @@ class CModuleFFMpegSubtitleSourcer : public CActiveSourcer {
   std::vector<CodecContextPtr> mStreamContexts;  // what the codec descriptions point to
   bool mbLive = false;
   int64_t mOffset = 0;
+  int32_t mPaceStream = -1;        // none in a file of subtitles alone
+  int64_t mReadUntil = INT64_MIN;  // ticks, as told by that stream
+  int64_t mReadLimit = INT64_MAX;
 };

@@ -123,6 +123,8 @@ int32_t CModuleFFMpegSubtitleSourcer::DoSeek(const SCmd& cmd) {
   DoFlush();
   int64_t position = 0;
   if (!cmd.param.findInt64("position", &position)) return ME_NO_TARGET;
+  mReadUntil = INT64_MIN;
+  SetReadLimit(position);  // the film may not have arrived there yet
   const int64_t ms = av_sat_sub64(position, mOffset) / kTicksPerMs;
   const int64_t targetUs = std::clamp<int64_t>(ms - kSeekLeadMs, 0, INT64_MAX / 1000) * 1000;
   ZudLogPrint(LOG_INFO, kTag, "Subtile Source DoSeek, seek_target:%ld", targetUs);
@@ -165,6 +167,7 @@ int32_t CModuleFFMpegSubtitleSourcer::SwitchSubtitleSource(const SCmd& cmd) {
 
   DoFlush();
   mpAVFormat = std::move(input);
+  SkipOtherStreams();
   DoSeek(cmd);
   return ME_OK;
 }

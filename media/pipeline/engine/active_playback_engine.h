@@ -47,6 +47,8 @@ class CActivePlaybackEngine : public CEngineControls {
   int32_t SetLoopTimes(int32_t count) override;
   int32_t SetNetPolicy(int32_t policy, int32_t target) override;
   int32_t SelectTrack(MediaType type, int32_t track, bool extra) override;
+  // Without waiting for the old track to play out.
+  int32_t PostSelectTrack(MediaType type, int32_t track);
   int32_t RemoveSelectedTrack(MediaType type, int32_t track, bool extra) override;
   int32_t ChangeDataSource(const char* url, const AMessage& options) override;
   // Started or paused. At the end of the stream the engine prepares it, for another StartPlay.

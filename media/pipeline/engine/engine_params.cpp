@@ -141,6 +141,8 @@ void CActivePlaybackEngine::ApplySubtitleParams(const AMessage& params) {
     if (const auto url = sourceAt(kSubtitlePathItems[id])) LoadSubtitleUrl(id, url->c_str());
   }
   if (const auto path = sourceAt("source subtitle load path")) LoadSubtitleSource(path->c_str());
+  if (const auto track = FindInt32(params, "film sound track"))
+    PostSelectTrack(MEDIA_AUDIO, *track);
 }
 
 int32_t CActivePlaybackEngine::SwitchSubtitle(int32_t on) {

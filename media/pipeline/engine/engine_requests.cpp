@@ -159,6 +159,11 @@ int32_t CActivePlaybackEngine::SelectTrack(MediaType type, int32_t track, bool e
   return SendCmd(TrackCmd(CMD_ENGINE_SELECT_TRACK, type, track, extra));
 }
 
+int32_t CActivePlaybackEngine::PostSelectTrack(MediaType type, int32_t track) {
+  if (!Admits(kPlaying, "SelectTrack")) return ME_WRONG_STATE;
+  return PostCmd(TrackCmd(CMD_ENGINE_SELECT_TRACK, type, track, false));
+}
+
 int32_t CActivePlaybackEngine::RemoveSelectedTrack(MediaType type, int32_t track, bool extra) {
   if (!Admits(kPlaying, "RemoveSelectedTrack")) return ME_WRONG_STATE;
   return SendCmd(TrackCmd(CMD_ENGINE_REMOVE_SELECTED_TRACK, type, track, extra));

@@ -93,6 +93,7 @@ const Inquiry::Question Inquiry::kQuestions[] = {
      "Get AvgSpeedBeforeBuffering failed."},
     {"avg bitrate before buffering", kInt32, &Inquiry::FromSourcer,
      "Get DKeyAvgBitrateBeforeBuffering failed."},
+    {"film tracks", kInt32, &Inquiry::FromSourcer},
     {"abr impairment info", kInt32, &Inquiry::FromSourcer, "Get DKeyABRImpairmentInfo failed."},
 };
 

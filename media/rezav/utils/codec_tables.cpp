@@ -87,6 +87,7 @@ constexpr Mapped<AudioCodecType> kAudioCodecs[] = {
 };
 
 constexpr Mapped<SubtitleCodecType> kSubtitleCodecs[] = {
+    {AV_CODEC_ID_DVD_SUBTITLE, ETYPE_SUBTITLE_CODEC_DVD},
     {AV_CODEC_ID_DVB_SUBTITLE, ETYPE_SUBTITLE_CODEC_DVB},
     {AV_CODEC_ID_TEXT, ETYPE_SUBTITLE_CODEC_TEXT},
     {AV_CODEC_ID_XSUB, ETYPE_SUBTITLE_CODEC_XSUB},

@@ -56,7 +56,7 @@ TEST(CodecTables, AnswerForWhatTheyDontKnow) {
   EXPECT_EQ(ConvertFFMpegVideoCodec(AV_CODEC_ID_AV1, 0), 23);
   EXPECT_EQ(ConvertFFMpegVideoCodec(AV_CODEC_ID_NONE, 0), -1);
   EXPECT_EQ(ConvertFFMpegAudioCodec(AV_CODEC_ID_TRUEHD), -1);
-  EXPECT_EQ(ConvertFFMpegSubtitleCodec(AV_CODEC_ID_DVD_SUBTITLE), -1);
+  EXPECT_EQ(ConvertFFMpegSubtitleCodec(AV_CODEC_ID_STL), -1);
 }
 
 TEST(DeviceInfo, KeepsTheFirstChipThatIsNamed) {

@@ -53,6 +53,19 @@ sp<AVCodecContext> CodecContextOf(const AVStream* stream) {
   return context;
 }
 
+bool HasSubtitleDecoder(const AVStream& stream, const char* tag) {
+  const AVCodecParameters& codec = *stream.codecpar;
+  if (!avcodec_find_decoder(codec.codec_id)) {
+    ZudLogPrint(LOG_WARNING, tag, "HasCodecParams, find decoder failed.");
+    ZudLogPrint(LOG_WARNING, tag, "HasCodecParams Failed, Decoder(null), Codec(%p)",
+                static_cast<const void*>(&codec));
+    return false;
+  }
+  if (ConvertFFMpegSubtitleCodec(codec.codec_id) != ETYPE_SUBTITLE_CODEC_NONE) return true;
+  ZudLogPrint(LOG_ERROR, tag, "Reject Format, stream:%d, media:%d", stream.index, MEDIA_SUBTITLE);
+  return false;
+}
+
 StreamCatalog::StreamCatalog(ZudGeneralConfig* config, const char* tag)
     : mpConfig(config), mpEnv(Query<IConfigEnvContext>(config)), mTag(tag) {}
 

@@ -12,6 +12,9 @@ struct AVStream;
 // An unopened context with the stream's parameters; null when memory is short.
 sp<AVCodecContext> CodecContextOf(const AVStream* stream);
 
+// Also logs why not.
+bool HasSubtitleDecoder(const AVStream& stream, const char* tag);
+
 // Finds the streams of an opened input that can be played, and describes them to the decoders. It
 // has to live as long as they use the descriptions.
 class StreamCatalog {

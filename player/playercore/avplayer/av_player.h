@@ -320,6 +320,7 @@ class MXCoreAVPlayer : public MXCoreSchemePlayerFeature, public MXCoreAVPlayerVi
 
   QTimer mLoadingCheckTimer;
   int64_t mLoadingTicks = 0;
+  int64_t mSeekTicks = 0;
   bool mItemIsNew = false;  // no tick has seen it yet
   QElapsedTimer mAssetInitTime;
   bool mUploadedVPM = false;

@@ -87,6 +87,7 @@ bool MXCoreAVPlayer::seekWithMargin(double time, double endMargin, bool playsOnL
   }
   mQueuePlayer->cancelPendingSeeks();
   playstate.seeking = true;
+  mSeekTicks = 0;
   playerSeekToTime(time, [this, playsOnLocally](bool finished) {
     if (finished || playsOnLocally) playstate.seeking = false;
     checkPlayBackSpeed();

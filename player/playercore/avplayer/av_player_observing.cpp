@@ -11,6 +11,8 @@
 namespace {
 
 constexpr int kTicksPerSecond = 10;
+// In ticks. A seek that finds its data in the buffer is over by then.
+constexpr int64_t kSeekWithoutLoading = 3;
 constexpr int64_t kTimeoutWithoutSwitches = 50;
 constexpr int64_t kTimeoutWithoutKey = 15;
 
@@ -154,7 +156,8 @@ void MXCoreAVPlayer::p_stopTimer() {
 
 // A new item loads for at least one tick: its start is reported by the play() after the loading.
 void MXCoreAVPlayer::p_loadingTimeout() {
-  const bool isLoading = std::exchange(mItemIsNew, false) || playstate.seeking ||
+  mSeekTicks = playstate.seeking ? mSeekTicks + 1 : 0;
+  const bool isLoading = std::exchange(mItemIsNew, false) || mSeekTicks > kSeekWithoutLoading ||
                          playstate.pending || playstate.changeing || !mVideoPrepared;
   mLoadingTicks = isLoading ? mLoadingTicks + 1 : 0;
   if (mVideoPrepared && playstate.loading != isLoading) {

@@ -85,6 +85,7 @@ QList<MXCoreAVPlayer::Item> MXCoreAVPlayer::p_AVPlayerItemsWithSchemePlayerItem(
   p_addAVPlayerItems(mPreAds, totals, item.preAdURLs);
   setPreAdDuration(totals);
   if (!p_addAVPlayerItems(mFeature, totals, item.videoURLs) || mFeature.items.isEmpty()) return {};
+  mFeature.items.first()->subtitleUrls = item.subtitleURLs;  // only that one is ever played
   setVideoDuration(totals);
   return mPreAds.items + mFeature.items;
 }

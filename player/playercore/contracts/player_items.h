@@ -7,6 +7,9 @@
 #include <cstdint>
 #include <memory>
 
+// Among an item's extra parameters: the number of the sound track to begin with, as a text.
+inline constexpr char kExtraSoundTrack[] = "default_audio_track";
+
 // What is to be played. Times are seconds; a missing text is a null one.
 
 // One slice of the feature, or one advertisement.

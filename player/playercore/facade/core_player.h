@@ -9,6 +9,7 @@
 #include <memory>
 #include <optional>
 
+#include "media/player_types/film_tracks.h"
 #include "player/playercore/contracts/player_codes.h"
 #include "player/playercore/contracts/player_items.h"
 #include "player/playercore/support/core_utility.h"
@@ -148,6 +149,10 @@ class MXCorePlayer : public QObject {
   void switchSubtitle(bool enable);
   void setSubtitleOffset(double milliseconds);
   void setSubtitleUrl(const QString& url);
+  // Of the feature that plays; none before it has started. Subtitles replace those of an address.
+  std::vector<FilmTrack> filmTracks();
+  void setFilmSubtitles(int track);
+  void setFilmSound(int track);
   void setHlsCacheBufferEnd();
   bool enableSubtitle = false;  // of the next scheme player
 

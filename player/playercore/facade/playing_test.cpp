@@ -329,6 +329,28 @@ TEST_F(NativeScheme, AFontThatIsOnlyInTheFontFolderDrawsASubtitle) {
   EXPECT_GT(drawnWidth(), inFallback * 1.5);
 }
 
+TEST_P(BothSchemes, SubtitlesComeFromTheirAddressAndASeekWithinTheBufferIsNoLoading) {
+  if (!isNative() && kFollowsThreads) GTEST_SKIP();
+  server.serve("/a.srt", {.body = "1\n00:00:00,000 --> 00:01:00,000\nWords\n"});
+  const MXCoreURLItems film = serve(filmOf("red", 30));
+  film.first()->subtitleType = "none";
+  const auto item = itemOf(film);
+  item->subtitleUrls = {server.url("/a.srt").c_str()};
+  player.switchSubtitle(true);
+  play(item, GetParam());
+  EXPECT_TRUE(runUntil([&] { return widthOfText(window) > 0; })) << story();
+
+  ASSERT_TRUE(awaitPosition(1));
+  const auto loadings = [&] { return QString(journal.only({"loading"}).c_str()).count("loading"); };
+  const qsizetype before = loadings();
+  // One alone may end between two looks at the player, and on a busy machine one may last.
+  for (int seek = 1; seek <= 12; ++seek) {
+    player.seekToTime(seek % 2 == 0 ? 5 : 20);
+    ASSERT_TRUE(await("sought", seek));
+  }
+  EXPECT_LT(loadings() - before, 3) << story();
+}
+
 qsizetype entriesOf(const char* folder) { return QDir(folder).count(); }
 
 void playAtRandom(int rounds) {

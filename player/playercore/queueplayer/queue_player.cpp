@@ -278,6 +278,8 @@ void QueuePlayer::onAnswer(const mpv_event& reply) {
   if (reply.error >= 0) onProperty(*static_cast<const mpv_event_property*>(reply.data));
   if (reply.reply_userdata != mDurationRequest) return;
   item->status = QueueItem::kReadyToPlay;
+  for (const QString& url : std::as_const(item->subtitleUrls))
+    command({"sub-add", url.toUtf8(), url == item->subtitleUrls.first() ? "select" : "auto"});
   mLastTick = item->currentTime;
   emit itemStatusChanged();
   if (item == currentItem()) onPictureMoves();

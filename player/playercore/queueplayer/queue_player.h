@@ -3,6 +3,7 @@
 #include <QList>
 #include <QObject>
 #include <QSize>
+#include <QStringList>
 
 #include <functional>
 #include <memory>
@@ -11,12 +12,13 @@ struct mpv_event;
 struct mpv_event_property;
 struct mpv_handle;
 
-// One film of the queue. Times are seconds. The player fills in all but the first two.
+// One film of the queue. Times are seconds. The player fills in all but the first three.
 struct QueueItem {
   enum Status { kUnknown, kReadyToPlay, kFailed };
 
   QString url = {};
   double startTime = 0;
+  QStringList subtitleUrls = {};  // the first is shown
 
   Status status = kUnknown;  // again each time the item becomes the current one
   double duration = 0;       // 0 while it is not known

@@ -87,6 +87,7 @@ void putExtraData(ParamMap& map, const QVariantMap& extraData) {
   if (const QString begin = mxc_stringForKey(extraData, kRenderBegin); !begin.isEmpty()) {
     put(map, kRenderBegin, begin);
   }
+  put(map, kExtraSoundTrack, mxc_stringForKey(extraData, kExtraSoundTrack));
   put(map, "zplayer_hdr_version", mxc_integerForKey(extraData, "app_hdr_mode"));
 }
 

@@ -19,6 +19,8 @@ constexpr int32_t kSubtitleStyle = 18;
 constexpr int32_t kBufferEnd = 151;
 constexpr int32_t kSubtitleSource = 600;
 constexpr int32_t kSubtitleOffset = 601;
+constexpr int32_t kFilmSubtitles = 602;
+constexpr int32_t kFilmSound = 603;
 
 constexpr int32_t kClipMode = 1;
 
@@ -313,6 +315,13 @@ void Unit::registerMsgs() {
          [](Info info) { return mxc_safeStringForKey(info, "style"); });
   passOn(MXMsgSetSubtitleOffset, kSubtitleOffset,
          [](Info info) { return fixedText(mxc_floatForKey(info, "offset")); });
+  passOn(MXMsgSetFilmSubtitles, kFilmSubtitles, [](Info info) {
+    return QString::number(mxc_intForKey(info, "track")) + ';' + mxc_stringForKey(info, "film");
+  });
+  passOn(MXMsgSetFilmSound, kFilmSound,
+         [](Info info) { return QString::number(mxc_intForKey(info, "track")); });
+  answer(MXMsgFilmTracks,
+         [this](Info) { return getPlayerInfoByKey(MirvoPlayerNS::ZPLAYER_INFO_KEY_FILM_TRACKS); });
   passOn(MXMsgEndBufferPosition, kBufferEnd,
          [](Info info) { return fixedText(mxc_doubleForKey(info, MXMsgEndBufferPosition)); });
   passOn(MXMsgPositionUpdateInterval, kPositionInterval, [](Info info) {

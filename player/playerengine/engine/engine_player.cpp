@@ -72,6 +72,10 @@ void MXEnginePlayer::setSubtitleOffset(double milliseconds) {
   mPlayer->setSubtitleOffset(milliseconds);
 }
 
+void MXEnginePlayer::setFilmSubtitles(int track) { mPlayer->setFilmSubtitles(track); }
+void MXEnginePlayer::setFilmSound(int track) { mPlayer->setFilmSound(track); }
+std::vector<FilmTrack> MXEnginePlayer::filmTracks() const { return mPlayer->filmTracks(); }
+
 void MXEnginePlayer::switchScreenModeTo(const MXEngineScreenMode& mode, bool) {
   mPlayer->setFrame(mode.frame);
 }

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "media/player_types/film_tracks.h"
 #include "player/playerengine/base/configuration.h"
 #include "player/playerengine/base/engine_codes.h"
 #include "player/playerengine/base/player_delegate.h"
@@ -43,7 +44,8 @@ class MXEnginePlayer : public QObject {
   // in milliseconds.
   virtual void playWithMirvoVid(const QString& vid, const QString& quality, uint64_t decodeScheme,
                                 const QVariantMap& extraInfo);
-  // The item has the shape of an answer's data object. The keys: "from" and "playerSource".
+  // The item has the shape of an answer's data object. The keys: "from", "playerSource", and
+  // "soundTrack" for another than the file's default.
   virtual void playWithPlayItem(const QVariantMap& item, const QString& quality,
                                 uint64_t decodeScheme, bool isLocalPlay,
                                 const QVariantMap& extraInfo);
@@ -69,6 +71,9 @@ class MXEnginePlayer : public QObject {
   virtual void switchSubtitle(bool on);
   virtual void setSubtitleUrl(const QString& pathOrUrl);
   virtual void setSubtitleOffset(double milliseconds);
+  // These two take the number of a track inside the file that plays, and count for that play only.
+  virtual void setFilmSubtitles(int track);
+  virtual void setFilmSound(int track);
   virtual void switchScreenModeTo(const MXEngineScreenMode& mode, bool animated);
   virtual void enableWaterMark(bool on);
 
@@ -84,6 +89,8 @@ class MXEnginePlayer : public QObject {
   virtual QString langcode() const;
   // The answer's data object, also of a refusal and after the end. Empty before, and for a file.
   virtual QVariantMap upsInfo() const;
+  // Of a file, once its picture is there.
+  virtual std::vector<FilmTrack> filmTracks() const;
   virtual double duration() const;
   virtual QSizeF getVideoSize() const;
   // In KB/s.

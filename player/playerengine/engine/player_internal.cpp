@@ -137,6 +137,7 @@ void MXEnginePlayerInternal::switchSubtitle(bool on) {
 void MXEnginePlayerInternal::setSubtitleUrl(const QString& pathOrUrl) {
   if (mIsDeinited) return;
   mSettings.subtitleUrl = pathOrUrl;
+  mCall.subtitleTrack.reset();
   mCore->setSubtitleUrl(pathOrUrl);
 }
 
@@ -144,6 +145,23 @@ void MXEnginePlayerInternal::setSubtitleOffset(double milliseconds) {
   if (mIsDeinited) return;
   mSettings.subtitleOffset = milliseconds;
   mCore->setSubtitleOffset(milliseconds);
+}
+
+void MXEnginePlayerInternal::setFilmSubtitles(int track) {
+  if (!playsFeature()) return;
+  mSettings.subtitleUrl.reset();
+  mCall.subtitleTrack = track;
+  mCore->setFilmSubtitles(track);
+}
+
+void MXEnginePlayerInternal::setFilmSound(int track) {
+  if (!playsFeature()) return;
+  mCall.soundTrack = track;
+  mCore->setFilmSound(track);
+}
+
+std::vector<FilmTrack> MXEnginePlayerInternal::filmTracks() const {
+  return playsFeature() && isLocalPlay ? mCore->filmTracks() : std::vector<FilmTrack>();
 }
 
 void MXEnginePlayerInternal::setFrame(const QRect& frame) {

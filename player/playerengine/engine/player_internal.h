@@ -8,6 +8,7 @@
 #include <memory>
 #include <optional>
 
+#include "media/player_types/film_tracks.h"
 #include "player/playercore/contracts/core_player_delegate.h"
 #include "player/playerengine/base/engine_codes.h"
 #include "player/playerengine/base/module.h"
@@ -47,6 +48,9 @@ class MXEnginePlayerInternal : public MXEnginePlayState, public MXCorePlayerDele
   void switchSubtitle(bool on);
   void setSubtitleUrl(const QString& pathOrUrl);
   void setSubtitleOffset(double milliseconds);
+  void setFilmSubtitles(int track);
+  void setFilmSound(int track);
+  std::vector<FilmTrack> filmTracks() const;
   void setFrame(const QRect& frame);
 
   MXEngineCoreReadings* player() override;
@@ -108,6 +112,8 @@ class MXEnginePlayerInternal : public MXEnginePlayState, public MXCorePlayerDele
     uint64_t scheme = 0;
     QString password = {};
     double from = 0;
+    std::optional<int> soundTrack = {};  // these two of a file; without one, its default
+    std::optional<int> subtitleTrack = {};
     QVariant dvd = {};  // of the last answer that had one
     bool isReplay = false;
     bool pausesAgain = false;

@@ -77,6 +77,8 @@ void MXEnginePlayerInternal::playWithPlayItem(const QVariantMap& item, const QSt
                                               const QVariantMap& extraInfo) {
   if (!beginCall({}, qualityWish, scheme, extraInfo)) return;
   MXEPrerequestManager::sharedManager()->cancel();
+  if (const QVariant track = extraInfo.value("soundTrack"); isPresent(track))
+    mCall.soundTrack = MVHD_asInt(track);
   beginPlay(isLocal);
   const Model model = readModel(item, {});
   const bool hasStream = model->choose(langcode, quality);
@@ -212,6 +214,7 @@ void MXEnginePlayerInternal::adopt(const Model& model) {
 
 void MXEnginePlayerInternal::startCore() {
   const auto item = std::make_shared<MXCorePlayerItemImp>(*mModel, mCall.from);
+  if (mCall.soundTrack) item->extraParams[kExtraSoundTrack] = QString::number(*mCall.soundTrack);
   currentTime = item->startTime;
   MXPlayAbortVidAnalysis::addAbortPathForVid(vid);
   stamp("begin_adReqTime");
@@ -257,6 +260,7 @@ void MXEnginePlayerInternal::takeLengthsAndGiveSettings(const Lengths& lengths) 
   mTailDuration = lengths.untilTail > 0 ? lengths.untilTail : duration;
   if (mSettings.speed) mCore->setPlaybackSpeed(*mSettings.speed);
   if (mSettings.subtitleUrl) mCore->setSubtitleUrl(*mSettings.subtitleUrl);
+  if (mCall.subtitleTrack) mCore->setFilmSubtitles(*mCall.subtitleTrack);
   if (mSettings.subtitleOffset) mCore->setSubtitleOffset(*mSettings.subtitleOffset);
   giveSubtitleSwitch();
 }

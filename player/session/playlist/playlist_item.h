@@ -74,6 +74,7 @@ struct PlaylistItemInfo {
   std::string seiInfo;         // the live stream's SEI at which an adjective video takes over
   std::string nextUrl;
 
+  std::string defaultAudioTrack;  // empty: the film's own default
   std::string subtitlePath1;
   std::string subtitlePath2;
   std::string subtitleFontPath;

@@ -118,6 +118,7 @@ void writeFilmOptions(const Writer& out, const PlaylistItemInfo& item, const Ses
   out.numberIf(s.mDolbyEndpoint != -1, "dolby stereo endpoint", s.mDolbyEndpoint);
   out.numberIf(s.mDolbyDialogEnhancer != -1, "dolby dialog enhancer", s.mDolbyDialogEnhancer);
   out.numberIf(item.streamType >= 0 && item.streamType <= 4, "source stream type", item.streamType);
+  out.text("default_audio_track", item.defaultAudioTrack);
   if (item.hasTcConfigPath) out.text("tc config path", item.tcConfigPath);
   out.number("local_stream_seek_buffer", s.mLocalStreamSeekBuffer);
   out.number("source subtitle enable httpdns", s.mSubtitleEnableHttpDns);

@@ -134,6 +134,7 @@ void readSourceParams(const ParamMap& map, PlaylistItemInfo& item, SessionSettin
   readLiveType(params, item);
   if (item.type == kItemMovie || item.type == kItemSwitchTarget) {
     readSubtitles(params, item);
+    params.take("default_audio_track", item.defaultAudioTrack);
     params.take("zplayer_feeds_mode", item.feedMode);
   }
   readBufferTimes(params, settings);

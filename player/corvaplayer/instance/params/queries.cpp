@@ -58,6 +58,7 @@ const Question* QuestionOf(int32_t key) {
        {CountedText("current url response header")},
        "DKeyCurrentUrlRespHeader return :%s",
        "DKeyCurrentUrlRespHeader return error, url may be wrong"},
+      {KEY_PARAMETER_FILM_TRACKS, {I32("film tracks")}, {Text("film tracks")}},
       Plain(DKeyDecoderType, I32("decoder type"), "DKeyDecoderType return :%d",
             "Get decoder type return error!"),
       Plain(DKeySourceCodecType, I32("source codec type"), "DKeySourceCodecType return :%d",

@@ -20,9 +20,10 @@ void MXCorePlayer::registerHlxMsgs() {
         enableSubtitle = mxc_boolForKey(userInfo, "enableSubtitle");
         return MXResult{};
       }));
-  for (const char* name : {MXMsgSetSubtitleStyle, MXMsgEndBufferPosition, MXMsgSetColorBlind,
-                           MXMsgAppBgStatus, MXMsgPositionUpdateInterval, MXMsgSetTCBrightness,
-                           MXMsgSetSubtitleOffset, MXMsgAddPostVipAd}) {
+  for (const char* name :
+       {MXMsgSetSubtitleStyle, MXMsgEndBufferPosition, MXMsgSetColorBlind, MXMsgAppBgStatus,
+        MXMsgPositionUpdateInterval, MXMsgSetTCBrightness, MXMsgSetSubtitleOffset,
+        MXMsgAddPostVipAd, MXMsgFilmTracks, MXMsgSetFilmSubtitles, MXMsgSetFilmSound}) {
     msgDispatcher->registerMsg(msgWithName(name));
   }
 }
@@ -59,6 +60,18 @@ void MXCorePlayer::setSubtitleOffset(double milliseconds) {
 void MXCorePlayer::setSubtitleUrl(const QString& url) {
   if (mInternalPlayer) mInternalPlayer->setSubtitleUrl(url);
 }
+
+std::vector<FilmTrack> MXCorePlayer::filmTracks() {
+  return ReadFilmTracks(sendMessage(MXMsgFilmTracks, {}).toString().toStdString());
+}
+
+void MXCorePlayer::setFilmSubtitles(int track) {
+  if (!mPlayerItem || mPlayerItem->videoURLs.isEmpty()) return;
+  sendMessage(MXMsgSetFilmSubtitles,
+              {{"track", track}, {"film", mPlayerItem->videoURLs.first()->url}});
+}
+
+void MXCorePlayer::setFilmSound(int track) { sendMessage(MXMsgSetFilmSound, {{"track", track}}); }
 
 void MXCorePlayer::setPositionUpdateTimeInterval(int64_t milliseconds) {
   mTuning.positionUpdateInterval = milliseconds;

@@ -1,5 +1,7 @@
 // Parameters that the application sets by number, as text.
 
+#include <cstring>
+
 #include "common/osal/saturated.h"
 #include "media/component/manager/subtitle_manager.h"
 #include "media/configcenter/store/config_center.h"
@@ -15,6 +17,7 @@ enum PlaybackParam : int {
   kSubtitleStyle = 18,
   kSubtitlePaths = 19,
   kSubtitleLoad = 600,
+  kFilmSubtitles = 602,
 };
 
 // These go to the core player as one integer.
@@ -24,9 +27,13 @@ constexpr struct {
   int min = INT32_MIN;
   int max = INT32_MAX;
 } kIntegerParams[] = {
-    {14, KEY_PARAMETER_SUBTITLE_SWITCH}, {80, kKeyDolbyDap, 0, 1},
-    {81, kKeyDolbyEndpoint, 1, 2},       {82, kKeyDolbyDialog, 0, 12},
-    {151, kKeyAbrCurrentGear},           {601, KEY_PARAMETER_SUBTITLE_OFFSET},
+    {14, KEY_PARAMETER_SUBTITLE_SWITCH},
+    {80, kKeyDolbyDap, 0, 1},
+    {81, kKeyDolbyEndpoint, 1, 2},
+    {82, kKeyDolbyDialog, 0, 12},
+    {151, kKeyAbrCurrentGear},
+    {601, KEY_PARAMETER_SUBTITLE_OFFSET},
+    {603, KEY_PARAMETER_FILM_SOUND_TRACK},
 };
 
 // A count, then the number and path of each that is given.
@@ -78,6 +85,11 @@ void MirvoPlayer::sendPlaybackParam(int type, const char* value) {
     case kSubtitleLoad:
       setParameter(kKeySubtitleLoad, subtitlePathList({parseSourceParamS("subtitlePath", value)}));
       break;
+    case kFilmSubtitles: {  // "TRACK;PATH"
+      const char* const path = strchr(value, ';');
+      if (path) setParameter(KEY_PARAMETER_FILM_SUBTITLE_TRACK, makeParam(number, path + 1));
+      break;
+    }
     case kPropertyFastModeSize:
       logInfo("setPlaybackParam enable netcache ext fast mode: %s", value);
       if (*value) CorvaPlayer::setNetCacheProperty(kPropertyFastModeSize, value);

@@ -155,6 +155,8 @@ std::string MirvoPlayer::getPlayerInfoByKey(int key) {
       return logged("Total buffer adaptive Info", bufferAdaptInfo().str());
     case ZPLAYER_INFO_KEY_CLASSIFIED_DOWNLOAD_SIZE:
       return logged("Classified download size", classifiedDownloadSize().unclosed());
+    case ZPLAYER_INFO_KEY_FILM_TRACKS:
+      return orEmpty(getParameter(KEY_PARAMETER_FILM_TRACKS).value_or(Param{}).getString(0));
     default:
       return "";
   }
