@@ -48,12 +48,14 @@ int MirvoPlayer::screenShotOneFrame(const char* outPath, int width, int height, 
                                     logoHeight, logoLeft, logoTop));
     }
     const int64_t position = positionOf(-1).value_or(0);
-    mSnapCtx = {.mode = kSnapshotPicture,
-                .outWidth = width,
-                .outHeight = height,
-                .startTime = std::max<int64_t>(position - kPictureLeadMs, 0),
-                .endTime = position + kPictureTailMs,
-                .outPath = outPath};
+    mSnapCtx = {
+        .mode = kSnapshotPicture,
+        .outWidth = width,
+        .outHeight = height,
+        .startTime = std::max<int64_t>(position - kPictureLeadMs, 0),
+        .endTime = position + kPictureTailMs,
+        .accurateSeek = getParameter(KEY_PARAMETER_ACCURATE_SEEK).value_or(Param{}).getInt32(),
+        .outPath = outPath};
     takeLogo(mSnapCtx, logoPath, {logoLeft, logoTop, logoWidth, logoHeight});
     return startSnapshotImage(mSnapCtx.startTime);
   });
@@ -73,6 +75,7 @@ int MirvoPlayer::screenShotMultiFramesBegin(const char* outPath, int width, int 
       return -1;
     }
     if (!isUsablePath(outPath)) return -1;
+    if (mSnapshotId >= 0) setAccurateSeek(mSnapCtx.accurateSeek);
     mSnapCtx = {.mode = mode,
                 .outWidth = width,
                 .outHeight = height,
@@ -170,6 +173,7 @@ int MirvoPlayer::createSnapshotPlayer(const std::string& url, SourceOptions opti
 int MirvoPlayer::failSnapshot() {
   post(MEDIA_INFO_SNAPSHOT_ERROR);
   activateShown();
+  setAccurateSeek(mSnapCtx.accurateSeek);
   releaseSnapshotPlayer();
   mSnapCtx.state = MIRVOPLAYER_STATE_ERROR;
   return -1;
@@ -320,6 +324,7 @@ bool MirvoPlayer::processSnapshotResult(const Para& para) {
       logInfo("[ZSCREENSHOT-MV]:ERRCODE_SNAPSHOT_MUX_MP4_END msg recieved, mSnapshotId(%d)",
               mSnapshotId);
       post(MEDIA_INFO_SNAPSHOT_CLIP_END);
+      setAccurateSeek(mSnapCtx.accurateSeek);
       pauseSnapshotPlayer();
       return true;
     case kInfoSnapshotError:
