@@ -129,6 +129,13 @@ TEST_F(Clips, EndWithTheFilm) {
   ASSERT_TRUE(begin(18'000, 60'000) && end());
   ASSERT_TRUE(heard.await(3003));
   EXPECT_NEAR(std::stod(probe("format=duration")), 2, 0.1);
+
+  ASSERT_TRUE(end({}, nullptr, {}, kSnapshotTakePicture));
+  ASSERT_TRUE(heard.await(3007));
+  EXPECT_EQ(heard.all(3007)[0].str, clip + ".png") << "the clip stays";
+  ASSERT_TRUE(begin(5'000, 6'000, kSnapshotShownFrames) && end());
+  ASSERT_TRUE(heard.await(3003, 2));
+  EXPECT_NEAR(std::stod(probe("format=duration")), 1, 0.05);
 }
 
 TEST_F(Clips, ThatCannotBeWrittenFailAndLeaveNoFile) {
