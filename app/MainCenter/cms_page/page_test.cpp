@@ -144,6 +144,7 @@ TEST_F(Pages, ALateFailureOfTheChannelBeforeChangesNothing) {
   ASSERT_TRUE(runUntil([&] { return !moduleIds().isEmpty(); }));
   QTest::qWait(800);
   EXPECT_FALSE(container->cmsVC->showsError());
+  EXPECT_FALSE(model().lastRequestFailed()) << tip().toStdString();
 }
 
 TEST_F(Pages, APosterPlaysAndItsSummaryDownloads) {

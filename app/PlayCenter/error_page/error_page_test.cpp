@@ -5,6 +5,9 @@
 #include "app/ComponentCenter/network/op_error.h"
 #include "app/ConfigCenter/prismo/online_config.h"
 #include "app/PlayCenter/error_page/error_page.h"
+#include "service/local_service.h"
+#include "tests/qt_main/test_window.h"
+#include "tests/support/temp_folder.h"
 
 TEST(ErrorPage, TellsTheReasonAndOffersOnlyWhatCanHelp) {
   const QVariantList texts{
@@ -36,5 +39,27 @@ TEST(ErrorPage, TellsTheReasonAndOffersOnlyWhatCanHelp) {
     EXPECT_EQ(page.errorViewTextField->text(), c.text);
     EXPECT_EQ(page.retryPlayBtn->isEnabled(), c.retry);
     EXPECT_EQ(page.passwordView->isHidden(), !c.password);
+  }
+}
+
+TEST(ErrorPage, AnOfferThatComesLateDoesNotReplaceTheNextError) {
+  constexpr char kOffer[] = "mirvo.videos.pay.info.get";
+  const support::TempHome home;
+  service::LocalService service;
+  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
+  MediaErrorViewController page;
+  for (const int status : {200, 500}) {
+    service.script(kOffer, {.delay = std::chrono::milliseconds(300), .status = status});
+    const size_t asked = service.requests(kOffer).size();
+    OPError error;
+    error.code = page_codes::kPayment;
+    page.showErrorView(error, "v");
+    ASSERT_TRUE(support::runUntil([&] { return service.requests(kOffer).size() > asked; }));
+    error.code = page_codes::kGeneral;
+    error.message = "next";
+    page.showErrorView(error, "v");
+    QTest::qWait(600);
+    EXPECT_TRUE(page.vipView->isHidden());
+    EXPECT_EQ(page.errorViewTextField->text(), "next");
   }
 }

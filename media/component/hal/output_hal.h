@@ -29,6 +29,15 @@ struct ScreenShotInfo {
   int32_t logoTop = 0;
 };
 
+// The "info_code" of the reports that follow.
+enum SnapshotInfo : int32_t {
+  INFO_CLIP_SAVED = 15402,
+  INFO_SNAPSHOT_FAILED = 15403,  // "snapshot error"
+  INFO_CLIP_PROGRESS = 15404,    // "snapshot video progress", in percent
+  INFO_PICTURE_SAVED = 15405,
+  INFO_PICTURE_NAME = 15406,  // "snapshot image name list"
+};
+
 struct WaterMarkInfo {
   int32_t mode = 0;
   std::string path{};

@@ -17,10 +17,6 @@ namespace {
 constexpr int64_t kLatencyMs = 270;
 constexpr int32_t kMinOverlayWidth = 1920;
 
-constexpr int32_t kInfoPictureFailed = 15403;
-constexpr int32_t kInfoPictureSaved = 15405;
-constexpr int32_t kInfoPictureName = 15406;
-
 // Gives the frame its time in milliseconds. Null when the buffer holds none.
 AVFrame* TimedFrame(CGBuffer& buffer) {
   AVFrame* frame = buffer.GetContent<AVFrame>();
@@ -43,18 +39,6 @@ void PointAt(const PixelBuffer& pixels, FrameDescriptor* picture) {
     picture->strides[plane] = pixels.GetBytesPerRowOfPlane(plane);
   }
   picture->hdColours = pixels.HasHdColours();
-}
-
-// The frame is valid while the buffer lives.
-void LendPlanes(const PixelBuffer& pixels, AVFrame* frame) {
-  frame->format = AV_PIX_FMT_YUV420P;
-  frame->width = pixels.GetWidth();
-  frame->height = pixels.GetHeight();
-  frame->colorspace = pixels.HasHdColours() ? AVCOL_SPC_BT709 : AVCOL_SPC_SMPTE170M;
-  for (int plane = 0; plane < PixelBuffer::kPlanes; ++plane) {
-    frame->data[plane] = pixels.GetBaseAddressOfPlane(plane);
-    frame->linesize[plane] = pixels.GetBytesPerRowOfPlane(plane);
-  }
 }
 
 size_t PackedBytes(const FrameDescriptor& picture, int plane) {
@@ -239,25 +223,14 @@ int32_t CSDLVideoOutHAL::PictureShot(const ScreenShotInfo& shot) {
 void CSDLVideoOutHAL::SavePicture(const CGBuffer& picture, const Renderer& renderer,
                                   const ScreenShotInfo& shot) {
   const CThread::NoExit whole;
-  const AVFrame& decoded = *picture.GetContent<AVFrame>();
-  const sp<AVFrame> frame = NewFrame();
-  const sp<PixelBuffer> toned =
-      HdrTones::Has(decoded) ? PixelBuffer::Create(decoded.width, decoded.height) : nullptr;
-  if (picture.GetDataType() == ETYPE_BUFFER_DATA_HARDWARE) {
-    LendPlanes(*static_cast<const PixelBuffer*>(decoded.opaque), frame.get());
-  } else if (toned && PixelBufferFiller().Fill(*toned, decoded)) {
-    LendPlanes(*toned, frame.get());
-  } else {
-    av_frame_ref(frame.get(), &decoded);
-  }
-  const bool saved = WritePictureFile(*frame, {renderer.pixelAspect, renderer.rotation}, shot);
+  const bool saved = WritePictureFile(picture, {renderer.pixelAspect, renderer.rotation}, shot);
   SMsg end(MSG_DATASOURCE_INFO);
-  end.param.setInt32("info_code", saved ? kInfoPictureSaved : kInfoPictureFailed);
+  end.param.setInt32("info_code", saved ? INFO_PICTURE_SAVED : INFO_SNAPSHOT_FAILED);
   if (!saved) end.param.setInt32("snapshot error", ME_FAILED);
   PostAppMsg(end);
   if (!saved) return;
   SMsg name(MSG_DATASOURCE_INFO);
-  name.param.setInt32("info_code", kInfoPictureName);
+  name.param.setInt32("info_code", INFO_PICTURE_NAME);
   name.param.setString("snapshot image name list", AString(shot.outputPath));
   PostAppMsg(name);
 }

@@ -88,6 +88,14 @@ void CHALConsumer::ReportFirstSync(int64_t pts) {
   NotifyEngine(std::move(first));
 }
 
+void CHALConsumer::AskForDecoder() {
+  SMsg adapt(MSG_PROCESS_ADAPT);
+  adapt.param.setPointer<IObject>("The module which post msg", this);
+  NotifyEngine(std::move(adapt));
+  SetPending(ETYPE_PENDING_EOS);
+  ReturnBuffer();
+}
+
 void CHALConsumer::ReportEndCode(int32_t endCode) {
   if (endCode == 0) return;
   SMsg info(MSG_DATASOURCE_INFO);

@@ -34,6 +34,8 @@ class CHALConsumer : public CClockedConsumer {
   void AwaitClock() { mbAwaitsClock = true; }
   void SyncCurrentBuffer() override;
   void ReportFirstSync(int64_t pts);
+  // For a record that asks for another decoder. Nothing follows it.
+  void AskForDecoder();
   // Tells the player how reading has ended, unless that is 0.
   void ReportEndCode(int32_t endCode);
 

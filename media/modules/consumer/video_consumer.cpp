@@ -187,11 +187,7 @@ bool CModuleHALVideoConsumer::HoldBackPicture() {
 
 int32_t CModuleHALVideoConsumer::ProcessCurrentBuffer() {
   if (mCurBuffer.GetBufferType() == ETYPE_BUFFER_HANDLE) {
-    SMsg adapt(MSG_PROCESS_ADAPT);
-    adapt.param.setPointer<IObject>("The module which post msg", this);
-    NotifyEngine(std::move(adapt));
-    SetPending(ETYPE_PENDING_EOS);
-    ReturnBuffer();
+    AskForDecoder();
     return ME_NOT_NOW;
   }
   if (const auto result = ProcessNonData()) return *result;
@@ -308,9 +304,7 @@ void CModuleHALVideoConsumer::DumpPicture() {
 }
 
 int32_t CModuleHALVideoConsumer::Render(int32_t announcedFrame) {
-  // A snapshot player has the movie's window too.
-  const bool unseen = mpEnv->GetPlaybackFlags() & EFLAG_PLAYBACK_SNAPSHOT;
-  const int32_t result = unseen ? ME_OK : mpOutput->OutputBuffer(mCurBuffer);
+  const int32_t result = mpOutput->OutputBuffer(mCurBuffer);
   if (++mRenderedFrames == announcedFrame) {
     NotifyEngine(SMsg(MSG_FRAME_NOTIFY));
     ZudLogPrint(LOG_ERROR, kTag, "consumer post MSG_FRAME_NOTIFY pts(%ld)", mCurBuffer.pts);

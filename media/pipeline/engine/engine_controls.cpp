@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "media/component/hal/clip_file.h"
 #include "media/pipeline/engine/engine_log.h"
 
 namespace {
@@ -267,6 +268,7 @@ int32_t CEngineControls::VideoShotEnd(const ShotSpan& span, const ShotEnding& en
                                                        .logoHeight = logo.logoHeight,
                                                        .logoLeft = logo.logoLeft,
                                                        .logoTop = logo.logoTop});
+  end.second = std::make_shared<ClipFile>();
   end.param.setInt32("picture shot out fmt", ending.outputFormat);
   end.param.setInt32("picture shot end type", ending.endType);
   end.param.setInt32("picture shot crop left", ending.cropLeft);

@@ -63,7 +63,8 @@ class CEngineControls : public CActiveEngine, public IPlaybackEngine {
 
   int32_t PictureShot(ScreenShotInfo shot);
   // These wait for the consumers, which find a const ScreenShotInfo* as "ScreenShot info". Of the
-  // record, the start takes the output's path and size, the end the logo.
+  // record, the start takes the output's path and size, the end the logo. The end's second argument
+  // is the sp<ClipFile> that they write together.
   int32_t VideoShotStart(const ShotSpan& span, const ScreenShotInfo& output);
   int32_t VideoShotEnd(const ShotSpan& span, const ShotEnding& ending, const ScreenShotInfo& logo);
   int32_t VideoImageShotAgain();

@@ -224,6 +224,27 @@ TEST_F(Facade, SkippedCreditsEndThePlayOrLeadToThePostRoll) {
   EXPECT_EQ(journal.only({"stop"}), "stop 100");
 }
 
+TEST_F(Facade, APlayThatBeginsWhileASeekTellsOfTheEndIsNeitherSoughtNorEnded) {
+  struct Restarter : EventJournal {
+    void corePlayerUpdateVideoCurrentTime(MXCorePlayer*, double, double) override {
+      if (restart) std::exchange(restart, {})();
+    }
+    std::function<void()> restart;
+  } listener;
+  player.delegate = &listener;
+  for (const bool hasPostRoll : {true, false}) {
+    play();
+    start();
+    if (hasPostRoll) player.addPostAdURLItems(urlItem("ad", 5));
+    scheme->calls.clear();
+    listener.restart = [&] { play(); };
+    player.seekToTime(600);
+    runQueuedWork();
+    EXPECT_EQ(scheme->calls, QStringList("prepare"));
+    EXPECT_EQ(listener.only({"stop"}), "");
+  }
+}
+
 TEST_F(Facade, AnAtmosQualityMovesToThePlatformSchemeAndBackAtTheSamePosition) {
   play();
   start();

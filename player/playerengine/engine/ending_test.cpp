@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "player/playerengine/base/play_state.h"
 #include "player/playerengine/engine/test_engine.h"
 #include "player/playerengine/playinfo/play_service.h"
 
@@ -99,6 +100,31 @@ TEST_F(Ending, AddressesThatExpireAreRenewedOnce) {
   EXPECT_GT(engine->errorCode(), 1000);
   EXPECT_FALSE(heard->ends[1].contains("isReplay") || heard->ends[1].contains("errorHandleType"));
   EXPECT_EQ(engine->state(), kStateInitial);
+}
+
+TEST_F(Ending, WhatTheCoreToldOfOnePlayDoesNotEndTheNext) {
+  answer({{"film", dataWith({segmentsStream(serve(filmOf("red", 30)))})}});
+  playOnline();
+  ASSERT_TRUE(awaitPlaying());
+  dynamic_cast<MXCorePlayerDelegate&>(*engine->controller()->player)
+      .corePlayerStopWithErrorCode(nullptr, kStopCompleted, {});
+  playOnline();
+  ASSERT_TRUE(
+      runUntil([&] { return heard->ends.size() > 1 || heard->states.count("VideoPlaying") > 1; }));
+  EXPECT_EQ(heard->ends.size(), 1) << heard->story();
+}
+
+TEST_F(Ending, AModuleMayStopThePlayAtAPositionThatTheDelegateThenDoesNotHear) {
+  struct Stopper : MXEngineModule {
+    void moduleControllerCurrentTime(MXEngineController*, double, double) override { stop(); }
+    std::function<void()> stop;
+  };
+  const auto stopper = std::make_shared<Stopper>();
+  stopper->stop = [this] { engine->stop(); };
+  engine->controller()->installModule(stopper);
+  playFile(mediaFile(filmOf("red", 5)));
+  ASSERT_TRUE(awaitEnds());
+  EXPECT_THAT(heard->positions, testing::IsEmpty());
 }
 
 TEST_F(Ending, TheDelegateMayStopReplaceOrDeleteTheEngineInAnyReport) {

@@ -339,6 +339,8 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
   bool isFirstOfPreAds(int id) const;
   bool canShow(int id);
   bool startFollowingItem(int id);
+  int startBehindItem(int id);
+  int pauseShown();
   void onRealVideoStartAction(int id, int oldId, const Para& para);
   void promoteCachedMovie(int id);
   void tellVideoStart(int id, int oldId, const std::string& coreReport);
@@ -546,6 +548,8 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
   void onSnapshotSeekCompleteAction(int id);
   int stopSnapshotVideo(int format, int endType, int64_t startTime = 0, int64_t endTime = 0,
                         const SnapshotArea& crop = {});
+  void sendShotEnd(int format, int endType, int64_t startTime, int64_t endTime,
+                   const SnapshotArea& crop, int mode);
   void finishClip(int mode, int64_t startTime);
   void takePictureAgain();
   void seekSnapshotPlayer(int64_t target);

@@ -289,6 +289,19 @@ TEST_F(Session, DoesNotHearThePlayersOfTheViewingBefore) {
   EXPECT_TRUE(waitUntil([&] { return core->sourceCount() == 1; }));
 }
 
+TEST_F(Session, GoesFromAnAdjectiveVideoToTheNextAndEndsThere) {
+  play(kMovie);
+  session.setAjectiveVideo("http://host/other.mp4", {{"isLiveSource", "1"}}, "http://host/next.mp4",
+                           {{"isLiveSource", "1"}});
+  completeOnceHeard("other", 1017, 2);
+  ASSERT_TRUE(heard->await(1017, 3));
+  session.addDataSource("http://host/episode.mp4", {});
+  ASSERT_TRUE(waitUntil([&] { return core->idOf("episode") >= 0; }));
+  core->complete(core->idOf("next"));
+  EXPECT_TRUE(heard->await(1019));
+  EXPECT_EQ(heard->count(1017), 3u);
+}
+
 TEST_F(Session, RecordsAClipOnASilentPlayerOfItsOwn) {
   session.setVolume(1);
   play(kMovie);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <fstream>
 #include <random>
 #include <thread>
@@ -157,6 +158,25 @@ TEST_F(RealSession, SavesThePictureOnScreenAndTellsItsName) {
   EXPECT_EQ(
       support::runShell("ffprobe -v error -show_entries stream=width,height -of csv=p=0 " + path),
       "180,90\n");
+}
+
+TEST_F(RealSession, ShowsTheMovieButWaitsAfterAPauseBehindTheAdvertisement) {
+  std::atomic<bool> mayCome = false;
+  // Its index comes last, and so does the preparation's end.
+  server.serve("/slow.mp4", {.file = support::mediaFile({.seconds = 4, .width = 180, .height = 90}),
+                             .mayFinish = [&] { return mayCome.load(); }});
+  ASSERT_TRUE(viewing.play(playlistHead(4) + entry("PRE_AD", 40, 2) + "#EXTINF:4\n" +
+                           server.url("/slow.mp4") + "\n") &&
+              heard.await(1012));
+  session.pause();
+  mayCome = true;
+  ASSERT_TRUE(heard.await(1017));
+  const auto lastTime = [&] { return viewing.pictures().back().timeMs; };
+  EXPECT_FALSE(waitUntil([&] { return lastTime() > 500; }, std::chrono::milliseconds(1500)));
+  EXPECT_THAT(heightsShown(), ElementsAre(40, 90));
+  session.start();
+  EXPECT_TRUE(heard.await(1019));
+  EXPECT_GT(lastTime(), 3500);
 }
 
 TEST_F(RealSession, GoesFromTheFirstSliceIntoTheMovieWithOneStart) {

@@ -146,7 +146,7 @@ void MirvoPlayer::onMidADPreparedAction(int id, int index) {
   mMidADPrepareTimeoutCheckEvent.cancel();
   if (index > 0) {
     showPreparedAd(id, __func__);
-    mState = MIRVOPLAYER_STATE_STARTED;
+    if (!mStart.mPausesAtFirstPicture) mState = MIRVOPLAYER_STATE_STARTED;
     return;
   }
   mMidAd.mFirstMidADPrepared = true;
@@ -160,7 +160,7 @@ void MirvoPlayer::showPreparedAd(int id, const char* action) {
   activate(id, action);
   sendAudioMute();
   postVideoSize();
-  startPlayer(id);
+  startBehindItem(id);
   mCurPlayerId = id;
 }
 

@@ -75,6 +75,7 @@ int MirvoPlayer::playPostAD() {
   mCurPlayerId = id;
   activate(id, __func__);
   setLoadingBufferTime(id, -1);
+  mState = MIRVOPLAYER_STATE_PREPARING;  // also for a movie that was paused
   mCorvaPlayer->prepareAsync(id);
   return 0;
 }

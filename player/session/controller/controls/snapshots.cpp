@@ -48,12 +48,14 @@ int MirvoPlayer::screenShotOneFrame(const char* outPath, int width, int height, 
                                     logoHeight, logoLeft, logoTop));
     }
     const int64_t position = positionOf(-1).value_or(0);
-    mSnapCtx = {.mode = kSnapshotPicture,
-                .outWidth = width,
-                .outHeight = height,
-                .startTime = std::max<int64_t>(position - kPictureLeadMs, 0),
-                .endTime = position + kPictureTailMs,
-                .outPath = outPath};
+    mSnapCtx = {
+        .mode = kSnapshotPicture,
+        .outWidth = width,
+        .outHeight = height,
+        .startTime = std::max<int64_t>(position - kPictureLeadMs, 0),
+        .endTime = position + kPictureTailMs,
+        .accurateSeek = getParameter(KEY_PARAMETER_ACCURATE_SEEK).value_or(Param{}).getInt32(),
+        .outPath = outPath};
     takeLogo(mSnapCtx, logoPath, {logoLeft, logoTop, logoWidth, logoHeight});
     return startSnapshotImage(mSnapCtx.startTime);
   });
@@ -73,11 +75,13 @@ int MirvoPlayer::screenShotMultiFramesBegin(const char* outPath, int width, int 
       return -1;
     }
     if (!isUsablePath(outPath)) return -1;
+    if (mSnapshotId >= 0) setAccurateSeek(mSnapCtx.accurateSeek);
     mSnapCtx = {.mode = mode,
                 .outWidth = width,
                 .outHeight = height,
                 .startTime = startTime,
                 .endTime = endTime,
+                .lastShotImageTime = startTime,
                 .outPath = outPath};
     return startSnapshotVideo(url, startTime);
   });
@@ -140,6 +144,7 @@ int MirvoPlayer::createSnapshotPlayer(const std::string& url, SourceOptions opti
   options.add("source enable netcache hls", mSettings.mEnableNetcacheHls ? "1" : "0");
   options.add("source force hardware decode", "1");
   options.add("consumer type", "snapshot");
+  options.add("source enable accurate seek", "1");
   options.add("source stream type", configText("snapshot_stream_type"));
   if (mMoviePlayItem.feedMode) options.add("feed source mode", "1");
   const int id = addPlayer(url, options);
@@ -168,6 +173,7 @@ int MirvoPlayer::createSnapshotPlayer(const std::string& url, SourceOptions opti
 int MirvoPlayer::failSnapshot() {
   post(MEDIA_INFO_SNAPSHOT_ERROR);
   activateShown();
+  setAccurateSeek(mSnapCtx.accurateSeek);
   releaseSnapshotPlayer();
   mSnapCtx.state = MIRVOPLAYER_STATE_ERROR;
   return -1;
@@ -188,6 +194,9 @@ void MirvoPlayer::onSnapshotPreparedAction(int id, int64_t startTime) {
   logInfo("[ZSCREENSHOT-MV]:onSnapshotPreparedAction starttime(%" PRId64 "), endtime(%" PRId64
           "), mode(%d)",
           job.startTime, job.endTime, job.mode);
+  // What begins a job has no place for the logo.
+  if (job.mode == kSnapshotPicture && !job.logoPath.empty())
+    sendShotEnd(job.fmt, kSnapshotTakePicture, job.startTime, job.endTime, {}, job.mode);
   setParameter(
       kKeyShotBegin,
       makeParam(job.outPath, job.outWidth, job.outHeight, job.mode, job.startTime, job.endTime),
@@ -238,11 +247,7 @@ int MirvoPlayer::stopSnapshotVideo(int format, int endType, int64_t startTime, i
   }
   const int mode = chooseSnapshotMode(startTime);
   mCorvaPlayer->pause(mSnapshotId);
-  setParameter(
-      kKeyShotEnd,
-      makeParam(job.logoPath, format, endType, startTime, endTime, crop.left, crop.top, crop.width,
-                crop.height, job.logo.width, job.logo.height, job.logo.left, job.logo.top, mode),
-      mSnapshotId);
+  sendShotEnd(format, endType, startTime, endTime, crop, mode);
   if (endType == kSnapshotFinish) {
     finishClip(mode, startTime);
   } else if (endType == kSnapshotTakePicture) {
@@ -253,6 +258,16 @@ int MirvoPlayer::stopSnapshotVideo(int format, int endType, int64_t startTime, i
     releaseSnapshotPlayer();
   }
   return 0;
+}
+
+void MirvoPlayer::sendShotEnd(int format, int endType, int64_t startTime, int64_t endTime,
+                              const SnapshotArea& crop, int mode) {
+  const SnapshotArea& logo = mSnapCtx.logo;
+  setParameter(
+      kKeyShotEnd,
+      makeParam(mSnapCtx.logoPath, format, endType, startTime, endTime, crop.left, crop.top,
+                crop.width, crop.height, logo.width, logo.height, logo.left, logo.top, mode),
+      mSnapshotId);
 }
 
 void MirvoPlayer::finishClip(int mode, int64_t startTime) {
@@ -286,7 +301,7 @@ void MirvoPlayer::seekSnapshotPlayer(int64_t target) {
 
 void MirvoPlayer::onSnapshotSeekCompleteAction(int id) {
   logTagged("[ZSCREENSHOT-MV]:onSnapshotSeekCompleteAction enter, id(%d)", id);
-  if (!isStopped(__func__)) mCorvaPlayer->start(id);
+  mCorvaPlayer->start(id);
 }
 
 int MirvoPlayer::chooseSnapshotMode(int64_t startTime) {
@@ -309,6 +324,7 @@ bool MirvoPlayer::processSnapshotResult(const Para& para) {
       logInfo("[ZSCREENSHOT-MV]:ERRCODE_SNAPSHOT_MUX_MP4_END msg recieved, mSnapshotId(%d)",
               mSnapshotId);
       post(MEDIA_INFO_SNAPSHOT_CLIP_END);
+      setAccurateSeek(mSnapCtx.accurateSeek);
       pauseSnapshotPlayer();
       return true;
     case kInfoSnapshotError:

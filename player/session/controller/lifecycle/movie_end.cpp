@@ -1,8 +1,11 @@
 // The movie completes, or its server fails.
 
+#include <utility>
+
 #include "common/osal/saturated.h"
 #include "player/session/controller/mirvo_player.h"
 #include "player/session/tuning/core_keys.h"
+#include "player/session/tuning/source_params.h"
 
 namespace MirvoPlayerNS {
 namespace {
@@ -54,14 +57,13 @@ void MirvoPlayer::onAllVideoCompleteAction(int id) {
 
 bool MirvoPlayer::addAdjectiveNext() {
   AdjectiveMembers& video = mAdjective;
-  if (video.mAdjectiveNextUrl.empty() || !video.mAdjectiveNextParams.contains("isLiveSource=1")) {
-    return false;
-  }
+  if (video.mAdjectiveNextUrl.empty() || liveFlagOf(video.mAdjectiveNextParams) != 1) return false;
+  const ParamMap params = std::exchange(video.mAdjectiveNextParams, {});  // it comes once
   logInfo("find nextURL:%s, nextParam:\n", video.mAdjectiveNextUrl.c_str());
-  dumpMap(video.mAdjectiveNextParams);
+  dumpMap(params);
   video.mLiveSEIInfo.clear();
   video.mAdjectiveNextAdded = true;
-  postCachedSource(video.mAdjectiveNextUrl, video.mAdjectiveNextParams, kItemAdjective);
+  postCachedSource(video.mAdjectiveNextUrl, params, kItemAdjective);
   logInfo("MirvoPlayer::onAllVideoCompleteAction, mAdjectiveNextId (%d)", video.mAdjectiveNextId);
   return true;
 }

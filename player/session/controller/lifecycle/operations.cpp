@@ -66,6 +66,7 @@ int MirvoPlayer::start() {
     logTagged("MirvoPlayer::start surface is not set, not do start, exit");
     return 0;
   }
+  mStart.mPausesAtFirstPicture = false;
   startPlayer(mCurPlayerId);
   if (mState == MIRVOPLAYER_STATE_SEEKING_PAUSED) mState = MIRVOPLAYER_STATE_SEEKING;
   if (mState == MIRVOPLAYER_STATE_PAUSED) mState = MIRVOPLAYER_STATE_PLAYING;
@@ -86,12 +87,17 @@ int MirvoPlayer::pause() {
   logInfo("MirvoPlayer::pause enter, state:%d", mState);
   if (lacksCore(__func__)) return 0;
   if (mState == MIRVOPLAYER_STATE_PAUSED || mState == MIRVOPLAYER_STATE_SEEKING_PAUSED) return 0;
+  const int result = pauseShown();
+  logInfo("MirvoPlayer::pause exit, state %d", mState);
+  return result;
+}
+
+int MirvoPlayer::pauseShown() {
   const int result = mCorvaPlayer->pause(mCurPlayerId);
   if (mState == MIRVOPLAYER_STATE_INITIALIZED || isRunning()) {
     mState = isSeeking() ? MIRVOPLAYER_STATE_SEEKING_PAUSED : MIRVOPLAYER_STATE_PAUSED;
   }
   setParameter(kKeyBufferFullSwitch, makeParam(mSettings.mPauseBufferTime));
-  logInfo("MirvoPlayer::pause exit, state %d", mState);
   return result;
 }
 

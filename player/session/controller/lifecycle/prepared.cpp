@@ -61,6 +61,7 @@ void MirvoPlayer::onAdjectivePrepared(const Item& item) {
     return;
   }
   if (!video.mLiveSEIInfo.empty() && !video.mSeiMatched) return;
+  video.mAdjectiveNextAdded = false;
   mCorvaPlayer->pause(mCurPlayerId);
   activate(id, __func__);
   startPlayer(id);
@@ -105,16 +106,23 @@ bool MirvoPlayer::waitsForApplication(int id) const {
 
 bool MirvoPlayer::startFollowingItem(int id) {
   sendAudioMute();
-  mState = MIRVOPLAYER_STATE_PREPARED;
+  const bool paused = mState == MIRVOPLAYER_STATE_PAUSED;
+  if (!paused) mState = MIRVOPLAYER_STATE_PREPARED;
   logInfo("MirvoPlayer::onPreparedAction id:%d, mIsSurfaceSet:%d", id, mIsSurfaceSet);
   applyRenderConfig(id);
   if (!canShow(id)) return true;
-  if (startPlayer(id) != PLAYER_OK) {
+  if (startBehindItem(id) != PLAYER_OK) {
     logTagged("MirvoPlayer::onPreparedAction start failed, id:%d/%d", id, sessionLogId());
     return false;
   }
-  mState = MIRVOPLAYER_STATE_STARTED;
+  if (!paused) mState = MIRVOPLAYER_STATE_STARTED;
   return true;
+}
+
+// After a pause between two items the next one is shown, but goes no further.
+int MirvoPlayer::startBehindItem(int id) {
+  mStart.mPausesAtFirstPicture = mState == MIRVOPLAYER_STATE_PAUSED;
+  return startPlayer(id);
 }
 
 void MirvoPlayer::onMoviePrepareTimeoutCheckAction(int id) {

@@ -131,6 +131,7 @@ void MirvoPlayer::onNotify(CorvaPlayer*, int32_t id, int32_t event, int32_t what
 }
 
 bool MirvoPlayer::hears(int id, const char* callback) {
+  if (id == mSnapshotId && mState == MIRVOPLAYER_STATE_END) return true;
   return !isReleasing(callback) && mPlayers.contains(id);
 }
 

@@ -1,5 +1,7 @@
 // The core's reports, one at a time on their own thread.
 
+#include <utility>
+
 #include "media/libnetcache/tools/mv_codes.h"
 #include "player/session/base/session_utils.h"
 #include "player/session/controller/messages/core_codes.h"
@@ -11,9 +13,8 @@ int MirvoPlayer::zudMsgProcess(Para& para) {
   const std::scoped_lock lock(mLock);
   logDebug("MirvoPlayer::zudMsgProcess msg %d, extra:%d, mState(%d)", para.msg, para.ext2, mState);
   const int id = para.ext1;
-  if (mState == MIRVOPLAYER_STATE_END || mState == MIRVOPLAYER_STATE_STOPPING ||
-      !mPlayers.contains(id))
-    return 0;
+  const bool over = mState == MIRVOPLAYER_STATE_END && id != mSnapshotId;
+  if (over || mState == MIRVOPLAYER_STATE_STOPPING || !mPlayers.contains(id)) return 0;
   switch (para.msg) {
     case kInfoSlice:
       processSliceReport(para);
@@ -22,6 +23,7 @@ int MirvoPlayer::zudMsgProcess(Para& para) {
       logTagged("MirvoPlayer::zudMsgProcess, what =  TYPE_MSG_FIRST_FRAME_TIME, id(%d), state:%d",
                 id, mState);
       handleEvent({id, MEDIA_EVENT_INFO_EXTEND, TYPE_MSG_FIRST_FRAME_TIME, 0, para.str});
+      if (id == mCurPlayerId && std::exchange(mStart.mPausesAtFirstPicture, false)) pauseShown();
       break;
     case TYPE_MSG_TRACE:
       logDebug("MirvoPlayer::zudMsgProcess, TYPE_MSG_TRACE: %s", para.str.c_str());

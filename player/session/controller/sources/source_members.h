@@ -16,8 +16,9 @@ struct StartMembers {
   bool mPlayFromCachedSource = false;
   bool mCacheAdIntercept = false;  // a slow pre-ad gave way to a local film
   bool mFirstSliceShown = false;
-  int mPrepareTimeoutSent = -1;  // the player whose failure to open was told already
-  int mFailedPlayerId = -1;      // its cached files go when the viewing ends
+  bool mPausesAtFirstPicture = false;  // the item that was started last
+  int mPrepareTimeoutSent = -1;        // the player whose failure to open was told already
+  int mFailedPlayerId = -1;            // its cached files go when the viewing ends
 };
 
 // The video that follows in an interactive one.
