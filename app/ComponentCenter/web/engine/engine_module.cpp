@@ -19,6 +19,7 @@ namespace {
 
 constexpr auto kPageWorld = QWebEngineScript::MainWorld;
 constexpr auto kOurWorld = QWebEngineScript::ApplicationWorld;
+constexpr int kProcessDied = -1;  // beside the engine's own codes
 
 QString resourceText(const QString& path) {
   QFile file(path);
@@ -53,7 +54,12 @@ class QuietPage : public QWebEnginePage {
   using QWebEnginePage::QWebEnginePage;
 
  protected:
+  // A foreign page could lock all windows with them, or ask for a password in our name.
   void javaScriptAlert(const QUrl&, const QString&) override {}
+  bool javaScriptConfirm(const QUrl&, const QString&) override { return false; }
+  bool javaScriptPrompt(const QUrl&, const QString&, const QString&, QString*) override {
+    return false;
+  }
   // Pages print what they like, tokens too.
   void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel, const QString&, int,
                                 const QString&) override {}
@@ -117,6 +123,9 @@ class PageView final : public QWebEngineView, public WebPage {
             [this](const QWebEngineLoadingInfo& load) {
               mEvents.loadingChanged({load.url(), statusOf(load), load.errorCode()});
             });
+    connect(page(), &QWebEnginePage::renderProcessTerminated, this, [this] {
+      mEvents.loadingChanged({url(), WebLoad::kFailed, kProcessDied});
+    });
     connect(page(), &QWebEnginePage::newWindowRequested, this,
             [this](QWebEngineNewWindowRequest& request) {
               mEvents.newWindowRequested(request.requestedUrl(), request.isUserInitiated());
