@@ -1,9 +1,12 @@
 #include <QJsonDocument>
 #include <QScrollBar>
+#include <QSignalSpy>
 
 #include "app/ComponentCenter/controls/status_views.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/view_additions.h"
+#include "app/ComponentCenter/network/service_call.h"
+#include "app/ComponentCenter/tabs/channel_buttons.h"
 #include "app/ComponentCenter/tabs/tab_views.h"
 #include "app/ComponentCenter/web/web_view.h"
 #include "app/DB/realm_fetcher.h"
@@ -144,6 +147,37 @@ TEST_F(Pages, ALateFailureOfTheChannelBeforeChangesNothing) {
   ASSERT_TRUE(runUntil([&] { return !moduleIds().isEmpty(); }));
   QTest::qWait(800);
   EXPECT_FALSE(container->cmsVC->showsError());
+}
+
+TEST_F(Pages, ANewListOfChannelsKeepsThePageInView) {
+  const auto listOf = [](const QStringList& channels) {
+    QVariantList list;
+    for (const QString& id : channels) {
+      const QVariantMap item{{"type", "native"}, {"channelId", id}};
+      list << QVariantMap{{"title", id}, {"channelItmes", QVariantList{item}}};
+    }
+    return QVariantMap{{"data", list}};
+  };
+  const auto configure = [&](const QStringList& channels) {
+    OnlineConfigSource::sharedInstance()->configWithKey = [list = listOf(channels)](auto& key) {
+      return key == "mvmac_channel" ? QVariant(list) : QVariant();
+    };
+    NUVNotification::syncPostNotify(commands::kPrismoRefresh);
+    return container->cmsVC->currentChangeParam;
+  };
+  ASSERT_TRUE(openHome());
+  const auto rows = shownIn<CMSChannelButton>(container->channelVC);
+  rows[2]->click();
+  ASSERT_EQ(container->cmsVC->currentChangeParam, "电影");
+  EXPECT_EQ(configure({"精选", "电影", "动漫"}), "电影");
+  EXPECT_TRUE(rows[1]->selected());
+  NUVNotification::syncPostNotify(commands::kShowDownloadPage);
+  EXPECT_EQ(configure({"精选", "动漫"}), "电影");
+  EXPECT_TRUE(container->isPageCovered());
+
+  rows[1]->click();
+  EXPECT_EQ(configure({"精选", "综艺"}), "精选");
+  OnlineConfigSource::sharedInstance()->configWithKey = [](auto&) { return QVariant(); };
 }
 
 TEST_F(Pages, APosterPlaysAndItsSummaryDownloads) {
