@@ -149,6 +149,20 @@ TEST_F(Pages, ALateFailureOfTheChannelBeforeChangesNothing) {
   EXPECT_FALSE(container->cmsVC->showsError());
 }
 
+TEST_F(Pages, AnAnswerLeavesTheViewerOnTheTabChosenMeanwhile) {
+  open();
+  container->loadNativeChannel("电影", {});
+  ButtonStrip* strip = container->cmsVC->secondChannelVC->containerView;
+  ASSERT_TRUE(runUntil([&] { return strip->isVisible(); }));
+  QSignalSpy answers(&model(), &CMSViewModel::refreshUI);
+  container->refreshCurrentPage();
+  strip->buttons()[1]->click();
+  ASSERT_TRUE(answers.wait(30'000));
+  EXPECT_TRUE(container->cmsVC->filterVC);
+  container->loadNativeChannel("综艺", {});
+  EXPECT_TRUE(runUntil([&] { return !container->cmsVC->filterVC; }));
+}
+
 TEST_F(Pages, ANewListOfChannelsKeepsThePageInView) {
   const auto listOf = [](const QStringList& channels) {
     QVariantList list;
