@@ -194,6 +194,18 @@ TEST_F(Pages, ANewListOfChannelsKeepsThePageInView) {
   OnlineConfigSource::sharedInstance()->configWithKey = [](auto&) { return QVariant(); };
 }
 
+TEST_F(Pages, AFocusListMakesOnlyTheItemsThatHaveAPlace) {
+  QString items;
+  for (int i = 0; i < 5000; ++i) items += QString(R"(,"%1":{"title":"%1"})").arg(i);
+  service.script(kPages,
+                 {.body = R"({"data":{"moduleList":[{"type":"NORMAL","components":[{)"
+                          R"("template":{"tag":"NUV_FOCUS_H_LIST"},"line":450,"itemMap":{)" +
+                          items.mid(1).toStdString() + "}}]}]}}"});
+  open();
+  ASSERT_TRUE(runUntil([&] { return !shownIn<CMSItemView>(container.get()).isEmpty(); }));
+  EXPECT_EQ(shownIn<PosterView>(container.get()).size(), 11);
+}
+
 TEST_F(Pages, APosterPlaysAndItsSummaryDownloads) {
   ASSERT_TRUE(openHome() && QTest::qWaitForWindowExposed(container.get()));
   listen(commands::kPlayVideo);
