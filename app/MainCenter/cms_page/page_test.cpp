@@ -194,6 +194,30 @@ TEST_F(Pages, ANewListOfChannelsKeepsThePageInView) {
   OnlineConfigSource::sharedInstance()->configWithKey = [](auto&) { return QVariant(); };
 }
 
+TEST_F(Pages, PostersInTheWindowNeedNotWaitForThoseScrolledPast) {
+  QString items;
+  for (int i = 100; i < 800; ++i) {
+    items += QString(R"(,"%1":{"img":"%2/picture/%1"})")
+                 .arg(i)
+                 .arg(QString::fromStdString(service.baseAddress()));
+  }
+  service.script(kPages, {.body = R"({"data":{"moduleList":[{"type":"NORMAL","components":[{)"
+                                  R"("template":{"tag":"NUV_TILE_V_LIST"},"line":100,"itemMap":{)" +
+                                  items.mid(1).toStdString() + "}}]}]}}"});
+  service.script("/picture/", {.delay = 1h});
+  open();
+  ASSERT_TRUE(runUntil([&] { return position().maximum() > 10'000; }));
+  while (position().value() < position().maximum()) {
+    position().setValue(position().value() + 300);
+    QTest::qWait(20);
+  }
+  EXPECT_TRUE(runUntil([&] {
+    return std::ranges::any_of(service.requests("/picture/"), [](const auto& request) {
+      return request.target >= "/picture/779";  // in the last three rows
+    });
+  }));
+}
+
 TEST_F(Pages, AFocusListMakesOnlyTheItemsThatHaveAPlace) {
   QString items;
   for (int i = 0; i < 5000; ++i) items += QString(R"(,"%1":{"title":"%1"})").arg(i);
