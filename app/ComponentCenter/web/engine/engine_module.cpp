@@ -1,3 +1,4 @@
+#include <QCoreApplication>
 #include <QFile>
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -49,6 +50,14 @@ WebLoad::Status statusOf(const QWebEngineLoadingInfo& load) {
   }
 }
 
+// What Qt asks in the name of a page that wants to keep the viewer.
+bool isAboutLeaving(const QString& question) {
+  return question ==
+         QCoreApplication::translate("QWebEnginePage",
+                                     "Are you sure you want to leave this page? Changes that you "
+                                     "made may not be saved.");
+}
+
 class QuietPage : public QWebEnginePage {
  public:
   using QWebEnginePage::QWebEnginePage;
@@ -56,7 +65,9 @@ class QuietPage : public QWebEnginePage {
  protected:
   // A foreign page could lock all windows with them, or ask for a password in our name.
   void javaScriptAlert(const QUrl&, const QString&) override {}
-  bool javaScriptConfirm(const QUrl&, const QString&) override { return false; }
+  bool javaScriptConfirm(const QUrl&, const QString& question) override {
+    return isAboutLeaving(question);
+  }
   bool javaScriptPrompt(const QUrl&, const QString&, const QString&, QString*) override {
     return false;
   }
