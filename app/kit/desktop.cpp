@@ -3,6 +3,7 @@
 #include <xcb/xcb.h>
 
 #include <QGuiApplication>
+#include <QScreen>
 #include <QWidget>
 #include <QWindow>
 
@@ -45,6 +46,15 @@ bool windowsCanBeTranslucent() {
   const auto reply = owned(xcb_get_selection_owner_reply(
       server, xcb_get_selection_owner(server, selection->atom), nullptr));
   return reply && reply->owner != XCB_NONE;
+}
+
+QRect fittedOntoScreen(QRect frame) {
+  const QScreen* screen = QGuiApplication::screenAt(frame.center());
+  const QRect room = (screen ? screen : QGuiApplication::primaryScreen())->availableGeometry();
+  frame.setSize(frame.size().boundedTo(room.size()));
+  frame.moveLeft(std::clamp(frame.x(), room.x(), room.x() + room.width() - frame.width()));
+  frame.moveTop(std::clamp(frame.y(), room.y(), room.y() + room.height() - frame.height()));
+  return frame;
 }
 
 bool isPopoverOf(const QWindow* window, const QWidget* view) {

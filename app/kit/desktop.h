@@ -1,5 +1,7 @@
 #pragma once
 
+#include <QRect>
+
 class QWidget;
 class QWindow;
 
@@ -8,6 +10,10 @@ namespace kit {
 // False on an X11 desktop without a compositor, where the clear parts of a window are black. Give
 // such a window a mask there. For the main thread.
 bool windowsCanBeTranslucent();
+
+// The frame on the screen that has its middle, or else on the main one, moved and shrunk until all
+// of it can be seen. For frames that were saved on other screens or at another scale.
+QRect fittedOntoScreen(QRect frame);
 
 // Whether it is one of the popovers of the window that the view lies in.
 bool isPopoverOf(const QWindow* window, const QWidget* view);

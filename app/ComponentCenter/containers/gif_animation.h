@@ -9,14 +9,14 @@
 #include <optional>
 
 // Plays a GIF file round and round for as long as it lives, whatever count the file names.
-// It decodes one frame at a time.
+// It decodes one frame at a time, and leaves a very large picture still.
 class GifAnimation {
  public:
   using FrameHandler = std::function<void(const QImage& frame)>;
 
   static bool isGif(const QByteArray& file) { return file.startsWith("GIF8"); }
 
-  // Hands over the first frame at once.
+  // Hands over the first frame at once, if the picture moves at all.
   GifAnimation(const QByteArray& file, FrameHandler showFrame);
 
   // How long the present frame stays.

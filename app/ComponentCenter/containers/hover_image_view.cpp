@@ -48,10 +48,11 @@ void MVHoverImageView::sd_setImageWithURL(const QUrl& url, const QPixmap& placeh
   if (url.isEmpty()) return;
   mLoad = std::make_unique<QObject>();
   kit::loadImage(url, pixels, mLoad.get(), [this](const QImage& image, const QByteArray& file) {
-    if (image.isNull()) return;
+    if (image.isNull()) return loadEnded(false);
     const auto show = [this](const QImage& frame) { showFrame(QPixmap::fromImage(frame)); };
     show(image);
     if (GifAnimation::isGif(file)) mGif = std::make_unique<GifAnimation>(file, show);
+    loadEnded(true);
   });
 }
 

@@ -63,6 +63,8 @@ class MVHoverImageView : public QWidget {
   void mouseReleaseEvent(QMouseEvent* event) override;
   void paintEvent(QPaintEvent* event) override;
 
+  // Of the picture that was asked for last. It may still come after a failure.
+  virtual void loadEnded(bool /*succeeded*/) {}
   // Frees what the next painting makes again.
   void dropLook() { mLook = {}; }
 

@@ -122,6 +122,14 @@ TEST(GifAnimation, SlowsDownFramesWithoutARealDelay) {
   }
 }
 
+TEST(GifAnimation, LeavesAVeryLargePictureStill) {
+  QByteArray file = gifFile(2);
+  file.replace(6, 4, QByteArray::fromHex("44164416"));
+  int frames = 0;
+  const GifAnimation animation(file, [&](auto&) { ++frames; });
+  EXPECT_EQ(frames, 0);
+}
+
 TEST(MVOBXImageProcessor, AsksForTheSize) {
   const std::string plain = "http://img.test/a%20b.jpg";
   const auto resized = [&](const std::string& clause) {

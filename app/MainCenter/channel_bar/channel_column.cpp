@@ -59,12 +59,8 @@ CMSChannelViewController::CMSChannelViewController(QWidget* parent)
   channelView->reload();
   kit::Notifications::observe(commands::kBuildinWebView, this,
                               [this](auto&) { channelClick(kNoRow); });
-  connect(cmsChannelVM, &CMSChannelViewModel::refreshChannelViewSubject, this, [this] {
-    mChannelBtnArray.removeIf(
-        [this](const auto& row) { return row.key() >= cmsChannelVM->channelCount(); });
-    channelView->reload();
-    loadFirstChannel();
-  });
+  connect(cmsChannelVM, &CMSChannelViewModel::refreshChannelViewSubject, this,
+          &CMSChannelViewController::followNewList);
 }
 
 void CMSChannelViewController::showEvent(QShowEvent*) {
@@ -88,8 +84,24 @@ QWidget* CMSChannelViewController::viewForRow(int row) {
   return button;
 }
 
-void CMSChannelViewController::channelClick(int row) {
+void CMSChannelViewController::followNewList() {
+  mChannelBtnArray.removeIf(
+      [this](const auto& row) { return row.key() >= cmsChannelVM->channelCount(); });
+  channelView->reload();
+  if (!mHaveFirstAppear || mSelectedRow == kNoRow || !delegate) return;
+  for (int row = 0; row < cmsChannelVM->channelCount(); ++row) {
+    if (delegate->keepPageAmong(cmsChannelVM->secondChannel(row))) return select(row);
+  }
+  delegate->isPageCovered() ? select(kNoRow) : loadFirstChannel();
+}
+
+void CMSChannelViewController::select(int row) {
+  mSelectedRow = row;
   for (CMSChannelButton* button : std::as_const(mChannelBtnArray))
     button->setSelected(button->tag == row);
+}
+
+void CMSChannelViewController::channelClick(int row) {
+  select(row);
   if (delegate) delegate->loadSecondChannelView(cmsChannelVM->secondChannel(row));
 }

@@ -22,13 +22,18 @@ class CMSChannelViewDelegate {
  public:
   // Without items when no channel is chosen any more.
   virtual void loadSecondChannelView(const CMSChannelItems& items) = 0;
+  // For the items of a new list: false unless the page that was opened last is one of them. Then it
+  // stays.
+  virtual bool keepPageAmong(const CMSChannelItems& items) = 0;
+  // Whether something else lies over the channel's page.
+  virtual bool isPageCovered() const = 0;
 
  protected:
   ~CMSChannelViewDelegate() = default;
 };
 
-// The channels at the side of the pages. It chooses the first when it first appears, and whenever
-// the list is replaced.
+// The channels at the side of the pages. It chooses the first when it first appears, and when a new
+// list lacks the channel that the viewer is looking at.
 class CMSChannelViewController : public QWidget {
  public:
   explicit CMSChannelViewController(QWidget* parent = nullptr);
@@ -42,7 +47,10 @@ class CMSChannelViewController : public QWidget {
   QWidget* viewForRow(int row);
   void loadFirstChannel() { channelClick(0); }
   void channelClick(int row);
+  void select(int row);
+  void followNewList();
 
   bool mHaveFirstAppear = false;
+  int mSelectedRow = 0;
   QMap<int, QPointer<CMSChannelButton>> mChannelBtnArray;  // by row
 };

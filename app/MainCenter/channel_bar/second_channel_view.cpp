@@ -21,6 +21,19 @@ void CMSSecondChannelView::loadSecondChannels(const CMSChannelItems& items) {
   open(first, "load");
 }
 
+bool CMSSecondChannelView::replaceSecondChannels(const CMSChannelItems& items) {
+  if (selectedIndex >= dataSource.size()) return false;
+  const auto open = std::ranges::find_if(items, [&](const CMSChannelItemModel& item) {
+    return item.hasPageOf(dataSource[selectedIndex]);
+  });
+  if (open == items.end()) return false;
+  selectedIndex = int(open - items.begin());
+  dataSource = items;
+  layoutUI();
+  containerView->select(selectedIndex);
+  return true;
+}
+
 void CMSSecondChannelView::layoutUI() {
   QStringList titles;
   for (const CMSChannelItemModel& item : std::as_const(dataSource)) titles.append(item.subtitle);

@@ -22,6 +22,9 @@ class CMSSecondChannelView : public MVView {
 
   // Opens the first, unless that is the page in view.
   void loadSecondChannels(const CMSChannelItems& items);
+  // Shows these in place of the former, with the same page open. False, and nothing changes, when
+  // it is not among them.
+  bool replaceSecondChannels(const CMSChannelItems& items);
 
   kit::Weak<CMSSecondChannelViewDelegate> delegate;
   ButtonStrip* const containerView;

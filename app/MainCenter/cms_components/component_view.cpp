@@ -45,7 +45,7 @@ void CMSComponentView::reserveItemViews(ItemViewMaker make) {
 
 CMSItemView* CMSComponentView::makeItemView(int index) {
   const ItemViewModel item = mComponentVM->showingItemViewModels().value(index);
-  if (!item || leavesEmpty(*item)) return nullptr;
+  if (!item || leavesEmpty(*item, index)) return nullptr;
   prepareItem(*item, index);
   return mItemViews[index] = mMakeItemView(item, index);
 }
@@ -54,7 +54,7 @@ void CMSComponentView::showItems(const ItemViewModels& items) {
   for (int index = 0; index < mItemViews.size(); ++index) {
     if (!mItemViews[index]) continue;
     const ItemViewModel item = items.value(index);
-    mItemViews[index]->setVisible(item && !leavesEmpty(*item));
+    mItemViews[index]->setVisible(item && !leavesEmpty(*item, index));
     if (!item) continue;
     prepareItem(*item, index);
     mItemViews[index]->updateWithViewModel(item);
@@ -152,7 +152,7 @@ bool CMSTileComponentView::makeItemViewsIn(const QRect& part, int most) {
 }
 
 void CMSPictureComponentView::loadSubviews() {
-  loadItemViews([this](const ItemViewModel& item, int) -> CMSItemView* {
+  reserveItemViews([this](const ItemViewModel& item, int) -> CMSItemView* {
     if (componentVM()->type == CMSComponentTypePicListCircle)
       return CMSItemView::initWithItemViewModel<CMSPictureCircleItemView>(item, this);
     return CMSItemView::initWithItemViewModel<CMSPictureItemView>(item, this);
@@ -170,14 +170,15 @@ void CMSFocusHorizontalComponentView::prepareItem(CMSItemViewModel& item, int in
   item.type = index == 0 ? CMSItemViewModel::kFocus : CMSItemViewModel::kHorizontal;
 }
 
+bool CMSFocusHorizontalComponentView::leavesEmpty(const CMSItemViewModel&, int index) const {
+  return index > 0 && placeInLine(index) >= kMostBesideFocus;
+}
+
 QRectF CMSFocusHorizontalComponentView::frameOfItem(
     int index, const CMSComponentCalculatedResult& result) const {
   const qreal across = result.itemWidth + builtFor().itemHorizontalSpacing();
   const qreal down = result.itemHeight + builtFor().itemVerticalSpacing();
   if (index == 0) return {0, 0, across + result.itemWidth, down + result.itemHeight};
-  const bool isUpper = index <= firstLineCount();
-  const int place = index - 1 - (isUpper ? 0 : firstLineCount());
-  if (place >= kMostBesideFocus) return {};
-  return {std::trunc(across * (2 + place)), isUpper ? 0 : down, result.itemWidth,
-          result.itemHeight};
+  return {std::trunc(across * (2 + placeInLine(index))), index <= firstLineCount() ? 0 : down,
+          result.itemWidth, result.itemHeight};
 }

@@ -44,13 +44,13 @@ class CMSComponentView : public QWidget {
   virtual void showItems(const ItemViewModels& items);
   // Tells an item how it is shown in that place.
   virtual void prepareItem(CMSItemViewModel& item, int index) const;
-  virtual bool leavesEmpty(const CMSItemViewModel&) const { return false; }
+  virtual bool leavesEmpty(const CMSItemViewModel&, int /*index*/) const { return false; }
   // By default in a grid from the upper left corner.
   virtual QRectF frameOfItem(int index, const CMSComponentCalculatedResult& result) const;
   virtual void didPlaceItems() {}
 
   using ItemViewMaker = std::function<CMSItemView*(const ItemViewModel&, int index)>;
-  // Makes a view for each item that is shown now, and places them.
+  // Makes a view for each item that is shown now and has a place, and places them.
   void loadItemViews(ItemViewMaker make);
   // The same, but leaves the making to makeItemView().
   void reserveItemViews(ItemViewMaker make);
@@ -78,7 +78,7 @@ class CMSTileComponentView : public CMSComponentView, private NearWindowView {
  private:
   void loadSubviews() override;
   void showItems(const ItemViewModels& items) override;
-  bool leavesEmpty(const CMSItemViewModel& item) const override { return item.isPlaceHolder; }
+  bool leavesEmpty(const CMSItemViewModel& item, int) const override { return item.isPlaceHolder; }
   void didPlaceItems() override;
   void paintEvent(QPaintEvent*) override { scheduleReview(); }
   void review(qreal distance) override;
@@ -87,9 +87,9 @@ class CMSTileComponentView : public CMSComponentView, private NearWindowView {
 };
 
 // Rows of plain or round pictures.
-class CMSPictureComponentView : public CMSComponentView {
+class CMSPictureComponentView : public CMSTileComponentView {
  public:
-  using CMSComponentView::CMSComponentView;
+  using CMSTileComponentView::CMSTileComponentView;
 
  private:
   void loadSubviews() override;
@@ -107,6 +107,11 @@ class CMSFocusHorizontalComponentView : public CMSComponentView {
  private:
   void loadSubviews() override;
   void prepareItem(CMSItemViewModel& item, int index) const override;
+  bool leavesEmpty(const CMSItemViewModel&, int index) const override;
   QRectF frameOfItem(int index, const CMSComponentCalculatedResult& result) const override;
   int firstLineCount() const { return int(allItemViews().size() - 1) / 2; }
+  // From the left, behind the large card.
+  int placeInLine(int index) const {
+    return index <= firstLineCount() ? index - 1 : index - 1 - firstLineCount();
+  }
 };

@@ -22,6 +22,10 @@ std::optional<CMSChannelItemModel> CMSChannelItemModel::initWithDictionary(const
                              in.text("url"), in.text("vvSource")};
 }
 
+bool CMSChannelItemModel::hasPageOf(const CMSChannelItemModel& other) const {
+  return type == other.type && (type == "H5" ? url == other.url : channelId == other.channelId);
+}
+
 std::optional<CMSChannelModel> CMSChannelModel::initWithDictionary(const QVariant& json) {
   if (!isDictionary(json)) return std::nullopt;
   const Members in{json};
@@ -57,7 +61,7 @@ void CMSChannelViewModel::refreshPrismoConfigSetting() {
   if (value.toMap().isEmpty()) return;
   auto list = CMSChannelDataModel::initWithDictionary(value);
   if (!list) return qInfo("refreshPrismoConfigSetting ChannelInfo load error: %s", kMappingError);
-  model = std::move(list);
+  if (std::exchange(model, list) == list) return;
   emit refreshChannelViewSubject();
 }
 

@@ -7,6 +7,9 @@
 
 struct CMSChannelItemModel {
   static std::optional<CMSChannelItemModel> initWithDictionary(const QVariant& json);
+  bool operator==(const CMSChannelItemModel&) const = default;
+  // Whatever the item is called now.
+  bool hasPageOf(const CMSChannelItemModel& other) const;
 
   QString subtitle;
   QString type;  // "native" with a channelId, or "H5" with a url
@@ -19,6 +22,7 @@ using CMSChannelItems = QList<CMSChannelItemModel>;
 
 struct CMSChannelModel {
   static std::optional<CMSChannelModel> initWithDictionary(const QVariant& json);
+  bool operator==(const CMSChannelModel&) const = default;
 
   QString title;
   CMSChannelItems channelItmes;
@@ -27,6 +31,7 @@ struct CMSChannelModel {
 struct CMSChannelDataModel {
   // Nothing when "data" is there but no list.
   static std::optional<CMSChannelDataModel> initWithDictionary(const QVariant& json);
+  bool operator==(const CMSChannelDataModel&) const = default;
 
   QList<CMSChannelModel> data;
 };
@@ -50,6 +55,7 @@ class CMSChannelViewModel : public QObject {
   std::optional<CMSChannelDataModel> model;
 
  signals:
+  // Not for a list that is the same.
   void refreshChannelViewSubject();
 
  private:

@@ -9,6 +9,11 @@ constexpr qreal kFetchWithin = 0.75;
 constexpr qreal kKeepWithin = 2;
 // A picture serves a view that is up to this much larger or smaller.
 constexpr qreal kSizeTolerance = 0.03;
+// More would only wait for their server, and hold up those that come into sight meanwhile.
+constexpr int kMostLoads = 12;
+
+int loads = 0;
+bool isShort = false;  // a view in the window waits for its turn
 
 bool serves(const QSize& pixels, const QSize& wanted) {
   const QSize off = pixels - wanted;
@@ -17,6 +22,16 @@ bool serves(const QSize& pixels, const QSize& wanted) {
 }
 
 }  // namespace
+
+bool PosterView::Turn::isFree() { return loads < kMostLoads; }
+
+PosterView::Turn::Turn() { ++loads; }
+
+PosterView::Turn::~Turn() {
+  --loads;
+  isShort = false;
+  scheduleReview();
+}
 
 PosterView::PosterView(QWidget* parent) : MVHoverImageView(parent), NearWindowView(this) {}
 
@@ -30,6 +45,8 @@ void PosterView::setPicture(const QUrl& url, const QString& placeholderName) {
 
 void PosterView::dropPicture() {
   mRequestedPixels = {};
+  mHasPicture = false;
+  mTurn.reset();
   setImage(kit::image(mPlaceholderName));
 }
 
@@ -41,13 +58,24 @@ void PosterView::paintEvent(QPaintEvent* event) {
   if (std::exchange(mPaintedTop, top) != top || !isServed) scheduleReview();
 }
 
+void PosterView::loadEnded(bool succeeded) {
+  mHasPicture |= succeeded;
+  mTurn.reset();
+}
+
 void PosterView::review(qreal distance) {
   if (distance > 0) dropLook();
-  if (distance > kKeepWithin && mRequestedPixels.isValid()) return dropPicture();
+  const bool givesWay = isShort && mTurn && distance > 0;
+  const bool isWanted = distance <= kFetchWithin && isVisible() && !givesWay;
+  const bool isKept = mHasPicture ? distance <= kKeepWithin : isWanted;
+  if (!isKept && mRequestedPixels.isValid()) return dropPicture();
   const QSize pixels = size() * devicePixelRatioF();
-  if (distance > kFetchWithin || !isVisible() || pixels.isEmpty() ||
-      serves(mRequestedPixels, pixels))
+  if (!isWanted || pixels.isEmpty() || serves(mRequestedPixels, pixels)) return;
+  if (!mTurn && !Turn::isFree()) {
+    isShort |= distance == 0;
     return;
+  }
   mRequestedPixels = pixels;
+  if (!mUrl.isEmpty()) mTurn.emplace();
   sd_setImageWithURL(mUrl, image(), pixels);
 }

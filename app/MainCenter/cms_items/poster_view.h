@@ -2,11 +2,14 @@
 
 #include <QUrl>
 
+#include <optional>
+
 #include "app/ComponentCenter/containers/hover_image_view.h"
 #include "app/MainCenter/cms_items/near_window_view.h"
 
 // A picture of a page that may hold a thousand. It is fetched when the view comes near the visible
-// part of its window, kept in just the view's size, and let go when the view is far away again.
+// part of its window, the nearest first, and kept in just the view's size. It is let go when the
+// view is far away again, and one that has not come yet as soon as the view is not near.
 class PosterView : public MVHoverImageView, private NearWindowView {
  public:
   explicit PosterView(QWidget* parent = nullptr);
@@ -17,11 +20,23 @@ class PosterView : public MVHoverImageView, private NearWindowView {
   void paintEvent(QPaintEvent* event) override;
 
  private:
+  // One of the few loads that run at a time.
+  class Turn {
+   public:
+    static bool isFree();
+    Turn();
+    ~Turn();
+    Turn(const Turn&) = delete;
+  };
+
   void review(qreal distance) override;
+  void loadEnded(bool succeeded) override;
   void dropPicture();
 
   QUrl mUrl;
   QString mPlaceholderName;
-  QSize mRequestedPixels;  // invalid while only the placeholder is shown
-  int mPaintedTop = 0;     // in the window
+  QSize mRequestedPixels;  // invalid until the picture is asked for
+  bool mHasPicture = false;
+  std::optional<Turn> mTurn;  // while the picture is on its way
+  int mPaintedTop = 0;        // in the window
 };

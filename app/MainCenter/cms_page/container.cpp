@@ -105,6 +105,17 @@ void CMSContainerViewController::loadSecondChannelView(const CMSChannelItems& it
   updateLayout();
 }
 
+bool CMSContainerViewController::keepPageAmong(const CMSChannelItems& items) {
+  if (!secondChannelView->replaceSecondChannels(items)) return false;
+  mCmsItemModelArray = items;
+  updateLayout();
+  return true;
+}
+
+bool CMSContainerViewController::isPageCovered() const {
+  return showsFloatingPage() || !mediaDownloadVC->isHidden();
+}
+
 void CMSContainerViewController::loadNativeChannel(const QString& channelId,
                                                    const QString& vvSource) {
   if (channelId.isNull()) return;

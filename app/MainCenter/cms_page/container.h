@@ -32,6 +32,8 @@ class CMSContainerViewController : public QWidget,
   void destructor();
 
   void loadSecondChannelView(const CMSChannelItems& items) override;
+  bool keepPageAmong(const CMSChannelItems& items) override;
+  bool isPageCovered() const override;
   void loadNativeChannel(const QString& channelId, const QString& vvSource) override;
   void loadH5Channel(const QString& url, const QString& vvSource) override;
   bool showsNativeChannel(const QString& channelId) const override;

@@ -1,9 +1,12 @@
 #include <QJsonDocument>
 #include <QScrollBar>
+#include <QSignalSpy>
 
 #include "app/ComponentCenter/controls/status_views.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/view_additions.h"
+#include "app/ComponentCenter/network/service_call.h"
+#include "app/ComponentCenter/tabs/channel_buttons.h"
 #include "app/ComponentCenter/tabs/tab_views.h"
 #include "app/ComponentCenter/web/web_view.h"
 #include "app/DB/realm_fetcher.h"
@@ -145,6 +148,87 @@ TEST_F(Pages, ALateFailureOfTheChannelBeforeChangesNothing) {
   QTest::qWait(800);
   EXPECT_FALSE(container->cmsVC->showsError());
   EXPECT_FALSE(model().lastRequestFailed()) << tip().toStdString();
+}
+
+TEST_F(Pages, AnAnswerLeavesTheViewerOnTheTabChosenMeanwhile) {
+  open();
+  container->loadNativeChannel("电影", {});
+  ButtonStrip* strip = container->cmsVC->secondChannelVC->containerView;
+  ASSERT_TRUE(runUntil([&] { return strip->isVisible(); }));
+  QSignalSpy answers(&model(), &CMSViewModel::refreshUI);
+  container->refreshCurrentPage();
+  strip->buttons()[1]->click();
+  ASSERT_TRUE(answers.wait(30'000));
+  EXPECT_TRUE(container->cmsVC->filterVC);
+  container->loadNativeChannel("综艺", {});
+  EXPECT_TRUE(runUntil([&] { return !container->cmsVC->filterVC; }));
+}
+
+TEST_F(Pages, ANewListOfChannelsKeepsThePageInView) {
+  const auto listOf = [](const QStringList& channels) {
+    QVariantList list;
+    for (const QString& id : channels) {
+      const QVariantMap item{{"type", "native"}, {"channelId", id}};
+      list << QVariantMap{{"title", id}, {"channelItmes", QVariantList{item}}};
+    }
+    return QVariantMap{{"data", list}};
+  };
+  const auto configure = [&](const QStringList& channels) {
+    OnlineConfigSource::sharedInstance()->configWithKey = [list = listOf(channels)](auto& key) {
+      return key == "mvmac_channel" ? QVariant(list) : QVariant();
+    };
+    NUVNotification::syncPostNotify(commands::kPrismoRefresh);
+    return container->cmsVC->currentChangeParam;
+  };
+  ASSERT_TRUE(openHome());
+  const auto rows = shownIn<CMSChannelButton>(container->channelVC);
+  rows[2]->click();
+  ASSERT_EQ(container->cmsVC->currentChangeParam, "电影");
+  EXPECT_EQ(configure({"精选", "电影", "动漫"}), "电影");
+  EXPECT_TRUE(rows[1]->selected());
+  NUVNotification::syncPostNotify(commands::kShowDownloadPage);
+  EXPECT_EQ(configure({"精选", "动漫"}), "电影");
+  EXPECT_TRUE(container->isPageCovered());
+
+  rows[1]->click();
+  EXPECT_EQ(configure({"精选", "综艺"}), "精选");
+  OnlineConfigSource::sharedInstance()->configWithKey = [](auto&) { return QVariant(); };
+}
+
+TEST_F(Pages, PostersInTheWindowNeedNotWaitForThoseScrolledPast) {
+  QString items;
+  for (int i = 100; i < 800; ++i) {
+    items += QString(R"(,"%1":{"img":"%2/picture/%1"})")
+                 .arg(i)
+                 .arg(QString::fromStdString(service.baseAddress()));
+  }
+  service.script(kPages, {.body = R"({"data":{"moduleList":[{"type":"NORMAL","components":[{)"
+                                  R"("template":{"tag":"NUV_TILE_V_LIST"},"line":100,"itemMap":{)" +
+                                  items.mid(1).toStdString() + "}}]}]}}"});
+  service.script("/picture/", {.delay = 1h});
+  open();
+  ASSERT_TRUE(runUntil([&] { return position().maximum() > 10'000; }));
+  while (position().value() < position().maximum()) {
+    position().setValue(position().value() + 300);
+    QTest::qWait(20);
+  }
+  EXPECT_TRUE(runUntil([&] {
+    return std::ranges::any_of(service.requests("/picture/"), [](const auto& request) {
+      return request.target >= "/picture/779";  // in the last three rows
+    });
+  }));
+}
+
+TEST_F(Pages, AFocusListMakesOnlyTheItemsThatHaveAPlace) {
+  QString items;
+  for (int i = 0; i < 5000; ++i) items += QString(R"(,"%1":{"title":"%1"})").arg(i);
+  service.script(kPages,
+                 {.body = R"({"data":{"moduleList":[{"type":"NORMAL","components":[{)"
+                          R"("template":{"tag":"NUV_FOCUS_H_LIST"},"line":450,"itemMap":{)" +
+                          items.mid(1).toStdString() + "}}]}]}}"});
+  open();
+  ASSERT_TRUE(runUntil([&] { return !shownIn<CMSItemView>(container.get()).isEmpty(); }));
+  EXPECT_EQ(shownIn<PosterView>(container.get()).size(), 11);
 }
 
 TEST_F(Pages, APosterPlaysAndItsSummaryDownloads) {

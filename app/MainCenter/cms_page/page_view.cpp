@@ -67,6 +67,9 @@ void CMSView::loadCmsChanel(const QString& channel, bool closeCache) {
 
 void CMSView::showSecondChannels(const ModuleViewModel& drawer) {
   const bool hasStrip = drawer && !mUseOldSecondChannel;
+  // The viewer may have gone on to another tab before the answer came.
+  if (hasStrip && filterVC && secondChannelVC->currentChannel == cmsViewModel->currentChannel)
+    return;
   removeFilterView();
   if (hasStrip) secondChannelVC->reloadWith(*drawer, cmsViewModel->currentChannel);
   secondChannelVC->setVisible(hasStrip && !secondChannelVC->filterItems.isEmpty());

@@ -54,6 +54,27 @@ TEST(FloatingPage, SaysWhenThereIsNoPageAndTriesItAgain) {
   EXPECT_TRUE(runUntil([&] { return view->title() == "back" && !view->showsFailure(); }));
 }
 
+TEST(FloatingPage, APageOpensNoWindowsOfTheClient) {
+  support::HttpServer server;
+  server.serve("/", pageWith("alert(1); document.title = `${confirm(2)} ${prompt(3)}`"));
+  WebFloatingViewController page({});
+  page.loadURL(QUrl(server.url("/").c_str()));
+  EXPECT_TRUE(runUntil([&] { return page.flaoatWebView()->title() == "false null"; }));
+}
+
+TEST(FloatingPage, APageWhoseProcessDiesCanBeLoadedAgain) {
+  support::HttpServer server;
+  server.serve("/", pageWith("document.title = 'here'"));
+  WebFloatingViewController page({});
+  MVWebView* view = page.flaoatWebView();
+  page.loadURL(QUrl(server.url("/").c_str()));
+  ASSERT_TRUE(runUntil([&] { return view->title() == "here"; }));
+  view->load(QUrl("chrome://kill"));
+  ASSERT_TRUE(runUntil([&] { return view->showsFailure(); }));
+  page.refreshCurrentFloat();
+  EXPECT_TRUE(runUntil([&] { return !view->showsFailure() && server.requests().size() > 1; }));
+}
+
 TEST(FloatingPage, PutsPaperUnderABarePageOnly) {
   support::HttpServer server;
   server.serve("/bare", {.body = "text", .headers = {"Content-Type: text/html"}});

@@ -9,6 +9,7 @@
 #include "app/MainCenter/main_window/top_bar.h"
 #include "app/MainCenter/top_cover/top_cover_manage.h"
 #include "app/ZlogExt/app_log/app_log.h"
+#include "app/kit/desktop.h"
 #include "app/kit/pin_layout.h"
 #include "app/kit/window_edge.h"
 #include "sdk/values/safe_value.h"
@@ -77,7 +78,17 @@ bool MainWndController::eventFilter(QObject*, QEvent* event) {
 
 QString MainWndController::currenPage() const { return mMainVC->currentPage(); }
 
+// The screen may have gone since the window was last shown, or have become smaller than the window
+// should ever be.
+void MainWndController::fitOntoScreen() {
+  if (mWindow->isVisible() || mWindow->isMaximized() || mWindow->isFullScreen()) return;
+  const QRect frame = kit::fittedOntoScreen(mWindow->geometry());
+  mWindow->setMinimumSize(kMinimumSize.boundedTo(frame.size()));
+  mWindow->setGeometry(frame);
+}
+
 void MainWndController::showMainPageWindow() {
+  fitOntoScreen();
   mWindow->setWindowState(mWindow->windowState() & ~Qt::WindowMinimized);
   mWindow->show();
   mWindow->raise();
@@ -124,11 +135,8 @@ MainWndController* MainWindowManager::mainWC() {
 
 void MainWindowManager::initWindow() {
   const QScreen* screen = QApplication::primaryScreen();
-  QRect frame = firstFrame(screen->size(), screen->availableSize());
-  // A place on a screen that has gone: without a frame there would be no way to fetch the window.
-  if (!frame.intersects(screen->virtualGeometry())) frame.moveCenter(screen->geometry().center());
   mMainWC->window()->setMinimumSize(kMinimumSize);
-  mMainWC->window()->setGeometry(frame);
+  mMainWC->window()->setGeometry(firstFrame(screen->size(), screen->availableSize()));
 }
 
 QRect MainWindowManager::firstFrame(const QSize& screen, const QSize& visible) {

@@ -28,6 +28,7 @@ class MainWndController : public QObject, public MVBackViewDelegate {
  private:
   void windowDidLoad();
   void repositionWindowButton();
+  void fitOntoScreen();
   bool eventFilter(QObject* object, QEvent* event) override;
 
   const std::unique_ptr<QWidget> mWindow;
@@ -37,7 +38,8 @@ class MainWndController : public QObject, public MVBackViewDelegate {
 
 class MainWindowManager {
  public:
-  // Where the window first appears: as it was saved, or in the middle of the screen.
+  // Where the window first appears, if the screen has room there: as it was saved, or in the
+  // middle.
   static QRect firstFrame(const QSize& screen, const QSize& visible);
 
   MainWndController* mainWC();

@@ -8,6 +8,7 @@
 #include "app/ComponentCenter/settings/settings_keys.h"
 #include "app/PlayCenter/control_bar/control_bar.h"
 #include "app/PlayCenter/play_window/window_sizes.h"
+#include "app/kit/desktop.h"
 #include "app/kit/pin_layout.h"
 #include "player/playercore/views/surface_kind.h"
 #include "sdk/values/safe_value.h"
@@ -94,8 +95,7 @@ void PlayerWindowController::resetWndSize(bool toFront) {
 void PlayerWindowController::restoreFrame() {
   std::optional<QRect> frame = savedFrame();
   if (!frame) return;
-  if (!QGuiApplication::screenAt(frame->center()))
-    frame->moveCenter(QGuiApplication::primaryScreen()->availableGeometry().center());
+  frame = kit::fittedOntoScreen(*frame);
   mWindow->setMinimumSize(mWindow->minimumSize().boundedTo(frame->size()));
   mWindow->setGeometry(*frame);
   showNearestPreset();

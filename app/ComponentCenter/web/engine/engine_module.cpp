@@ -1,3 +1,4 @@
+#include <QCoreApplication>
 #include <QFile>
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -19,6 +20,7 @@ namespace {
 
 constexpr auto kPageWorld = QWebEngineScript::MainWorld;
 constexpr auto kOurWorld = QWebEngineScript::ApplicationWorld;
+constexpr int kProcessDied = -1;  // beside the engine's own codes
 
 QString resourceText(const QString& path) {
   QFile file(path);
@@ -48,12 +50,27 @@ WebLoad::Status statusOf(const QWebEngineLoadingInfo& load) {
   }
 }
 
+// What Qt asks in the name of a page that wants to keep the viewer.
+bool isAboutLeaving(const QString& question) {
+  return question ==
+         QCoreApplication::translate("QWebEnginePage",
+                                     "Are you sure you want to leave this page? Changes that you "
+                                     "made may not be saved.");
+}
+
 class QuietPage : public QWebEnginePage {
  public:
   using QWebEnginePage::QWebEnginePage;
 
  protected:
+  // A foreign page could lock all windows with them, or ask for a password in our name.
   void javaScriptAlert(const QUrl&, const QString&) override {}
+  bool javaScriptConfirm(const QUrl&, const QString& question) override {
+    return isAboutLeaving(question);
+  }
+  bool javaScriptPrompt(const QUrl&, const QString&, const QString&, QString*) override {
+    return false;
+  }
   // Pages print what they like, tokens too.
   void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel, const QString&, int,
                                 const QString&) override {}
@@ -117,6 +134,9 @@ class PageView final : public QWebEngineView, public WebPage {
             [this](const QWebEngineLoadingInfo& load) {
               mEvents.loadingChanged({load.url(), statusOf(load), load.errorCode()});
             });
+    connect(page(), &QWebEnginePage::renderProcessTerminated, this, [this] {
+      mEvents.loadingChanged({url(), WebLoad::kFailed, kProcessDied});
+    });
     connect(page(), &QWebEnginePage::newWindowRequested, this,
             [this](QWebEngineNewWindowRequest& request) {
               mEvents.newWindowRequested(request.requestedUrl(), request.isUserInitiated());
