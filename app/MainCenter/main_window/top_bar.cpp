@@ -3,6 +3,7 @@
 #include <QBoxLayout>
 
 #include "app/ComponentCenter/containers/image_views.h"
+#include "app/ComponentCenter/containers/round_avatar.h"
 #include "app/ComponentCenter/controls/buttons.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/ComponentCenter/tabs/channel_buttons.h"
