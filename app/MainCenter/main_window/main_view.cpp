@@ -9,6 +9,8 @@
 #include "app/ComponentCenter/containers/scroll_view.h"
 #include "app/ComponentCenter/controls/alert.h"
 #include "app/ComponentCenter/controls/buttons.h"
+#include "app/ComponentCenter/controls/popup_look.h"
+#include "app/ComponentCenter/controls/popup_shadow.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/ComponentCenter/network/json_client.h"
 #include "app/ComponentCenter/network/open_api.h"
@@ -85,6 +87,11 @@ void MainViewController::loadUI() {
   bar.loginedButton->enterAction = [this](MyCustomButton*) { showPopOver(); };
   connect(bar.loginTextButton, &QAbstractButton::clicked, this, &Self::clickLoginButton);
 
+  AppMenuDelegate* menu = AppMenuDelegate::sharedInstance();
+  for (QWidget* popup :
+       std::initializer_list<QWidget*>{searchBox, menu->mainMenu(), menu->localMenu()})
+    new PopupShadow(popup, this);
+
   bar.searchField->mvDelegate = this;
   searchBox->delegate = this;
   connect(bar.searchField, &QLineEdit::textEdited, this, &Self::controlTextDidChange);
@@ -119,8 +126,12 @@ QString MainViewController::currentPage() const { return cmsContainerVC->current
 
 void MainViewController::closeAndRelaseViewController() {
   cmsContainerVC->destructor();
+  closePopovers();
+}
+
+void MainViewController::closePopovers() {
   hideRecordPopover();
-  if (mLoginPopover) mLoginPopover->close();
+  if (mLoginPopover && mLoginPopover->isShown()) mLoginPopover->close();
 }
 
 void MainViewController::watchInput(const QWindow* target, const QEvent& event) {
@@ -131,6 +142,7 @@ void MainViewController::watchInput(const QWindow* target, const QEvent& event) 
   if (isEscape && campaign->isTopCoverShow() &&
       (isOurs || target->transientParent() == window()->windowHandle()))
     campaign->closeTopCover();
+  if (isEscape) closePopovers();
   if (!isOurs) return;
   if (event.type() == QEvent::MouseButtonPress) {
     const auto& press = static_cast<const QMouseEvent&>(event);
@@ -249,7 +261,8 @@ NUVPopover* MainViewController::makePopover() {
   auto* popover = new NUVPopover(this);
   popover->setOpensOnHover(true);
   popover->setNeedArrow(true);
-  popover->setArrowColor(MVColorManager::sharedManager()->searchBackgroundColor());
+  popover->setArrowColor(popup_look::ground());
+  popover->setCornerRadius(popup_look::kRadius);
   popover->setMargin(kPopoverMargin);
   return popover;
 }
@@ -266,7 +279,9 @@ void MainViewController::showPopOver() {
 }
 
 void MainViewController::showUserCard() {
-  mLoginPopover->setContentViewController(new UserInfoViewController);
+  auto* card = new UserInfoViewController;
+  new PopupShadow(card, this);
+  mLoginPopover->setContentViewController(card);
   showUnder(mLoginPopover, topContentView->loginedButton);
 }
 
@@ -276,7 +291,7 @@ void MainViewController::clickPlayRecord() {
     mPlayRecordVC = new RecordViewController;
     mPlayRecordVC->setPopoverDegelate(mRecordPopover);
     mRecordPopover->setContentViewController(mPlayRecordVC);
-    mRecordPopover->setArrowColor(mPlayRecordVC->backgroundColor());
+    new PopupShadow(mPlayRecordVC, this);
   }
   if (mRecordPopover->isShown()) return;
   reportPV("mac_history");

@@ -66,6 +66,7 @@ class MainViewController : public MVView, public MVTextFieldDelegate, public NUV
   NUVPopover* makePopover();
   void showUnder(NUVPopover* popover, QWidget* button);
   void showUserCard();
+  void closePopovers();
 
   void controlTextDidChange();
   void endSearchEditing();
