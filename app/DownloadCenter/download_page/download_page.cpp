@@ -131,6 +131,7 @@ void Page::loadUI() {
     tool.button->setHighLightedImage(image);
     tool.button->setToolTip(tool.title);
     tool.button->setCursor(Qt::PointingHandCursor);
+    tool.button->setFocusPolicy(Qt::TabFocus);
     tool.button->addTaget(this, [this, action = tool.action](auto*) { (this->*action)(); });
     tool.button->resize(image.deviceIndependentSize().toSize());
     addTitle(tool.button, tool.title);
@@ -172,6 +173,7 @@ void Page::dimIdleButtons() {
   for (MyCustomButton* button : {startBtn, pauseBtn, deleteBtn}) {
     button->disable = isIdle;
     button->setCursor(isIdle ? Qt::ArrowCursor : Qt::PointingHandCursor);
+    button->setFocusPolicy(isIdle ? Qt::NoFocus : Qt::TabFocus);
     button->graphicsEffect()->setEnabled(isIdle);
   }
 }

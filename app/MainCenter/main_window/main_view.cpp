@@ -155,8 +155,16 @@ void MainViewController::watchInput(const QWindow* target, const QEvent& event) 
   if (editing && key == Qt::Key_Escape) endSearchEditing();
 }
 
+bool MainViewController::focusNextPrevChild(bool next) {
+  searchBox->hide();  // The search field shows it again.
+  mKeyboard.step(next);
+  return true;
+}
+
 // A page scrolls by the keys even before it has been clicked.
 void MainViewController::keyPressEvent(QKeyEvent* event) {
+  const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+  if (isReturn && mKeyboard.click()) return;
   MVScrollView* page = cmsContainerVC->cmsVC->mv_relatedScrollView();
   if (!hasFocus() || !page->isVisible()) return MVView::keyPressEvent(event);
   page->setFocus();

@@ -73,6 +73,7 @@ void TopBar::dressButtons() {
     look.button->setToolTip(look.toolTip);
     look.button->setFixedSize(kButtonSize, kButtonSize);
     look.button->setCursor(Qt::PointingHandCursor);
+    look.button->setFocusPolicy(Qt::TabFocus);
   }
   searchButton->bindId = "search";
   subscirbeButton->bindId = "subsribe";

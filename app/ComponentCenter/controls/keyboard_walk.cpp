@@ -1,0 +1,120 @@
+#include "app/ComponentCenter/controls/keyboard_walk.h"
+
+#include <QApplication>
+#include <QLineEdit>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QScrollArea>
+
+#include "app/ComponentCenter/controls/theme.h"
+#include "app/ComponentCenter/controls/view_additions.h"
+#include "app/kit/layer.h"
+
+namespace {
+
+// Around what comes into view, so that a poster's titles come along.
+constexpr int kRoomAround = 60;
+constexpr int kRingWidth = 2;
+constexpr int kRingGap = 2;
+constexpr int kRingRadius = 8;
+
+// It lies in what scrolls with the stop, and is whole also where that reaches the edges.
+class Ring : public QWidget {
+ public:
+  Ring(QWidget* stop, QWidget* view) : QWidget(scrolledWith(stop, view)), mStop(stop) {
+    setAttribute(Qt::WA_TransparentForMouseEvents);
+    stop->installEventFilter(this);
+    follow();
+    show();
+  }
+
+ protected:
+  bool eventFilter(QObject*, QEvent* event) override {
+    if (event->type() == QEvent::Move || event->type() == QEvent::Resize) follow();
+    return false;
+  }
+  void paintEvent(QPaintEvent*) override {
+    QPainter painter(this);
+    kit::Layer{.borderColor = MVColorManager::sharedManager()->channelSelectedTitleColor(),
+               .borderWidth = kRingWidth,
+               .cornerRadius = kRingRadius}
+        .paint(painter, rect());
+  }
+
+ private:
+  static QWidget* scrolledWith(QWidget* stop, QWidget* view) {
+    for (QWidget* each = stop->parentWidget(); each != view; each = each->parentWidget()) {
+      if (const auto* area = qobject_cast<QScrollArea*>(each)) return area->widget();
+    }
+    return view;
+  }
+
+  void follow() {
+    constexpr int kOut = kRingGap + kRingWidth;
+    const QRect box(mStop->mapTo(parentWidget(), QPoint()), mStop->size());
+    setGeometry(box.adjusted(-kOut, -kOut, kOut, kOut) & parentWidget()->rect());
+  }
+
+  QWidget* const mStop;
+};
+
+// Qt's own order is that of making, and a page makes its posters as the viewer comes near them.
+// `from` is among them wherever the focus is.
+void findStops(const QWidget* view, const QWidget* from, QList<QWidget*>& stops) {
+  QList<QWidget*> inside = view::subviews(view);
+  std::ranges::stable_sort(inside, {},
+                           [](QWidget* each) { return std::pair(each->y(), each->x()); });
+  for (QWidget* each : std::as_const(inside)) {
+    // A line of posters may go on beyond its room.
+    const bool isCutOff = !view->rect().intersects(each->geometry());
+    if (!each->isVisible() || !each->isEnabled() || isCutOff) continue;
+    const bool isStop = (each->focusPolicy() & Qt::TabFocus) && !each->focusProxy();
+    if (isStop || each == from) stops.append(each);
+    findStops(each, from, stops);
+  }
+}
+
+}  // namespace
+
+KeyboardWalk::KeyboardWalk(QWidget* view) : mView(view) {
+  connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
+    if (now) delete mRing;  // Without one another program is in front, and the ring will be right.
+  });
+}
+
+void KeyboardWalk::step(bool forwards) {
+  const QWidget* from = mView->focusWidget();
+  QList<QWidget*> stops;
+  findStops(mView, from, stops);
+  if (stops.isEmpty()) return;
+  const qsizetype count = stops.size();
+  const qsizetype place = stops.indexOf(from);
+  const qsizetype before = place < 0 && !forwards ? 0 : place;
+  QWidget* stop = stops[(before + (forwards ? 1 : count - 1)) % count];
+  stop->setFocus(forwards ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+  for (QWidget* each = stop; each; each = each->parentWidget()) {
+    if (auto* area = qobject_cast<QScrollArea*>(each))
+      area->ensureWidgetVisible(stop, kRoomAround, kRoomAround);
+  }
+  showRing(stop);
+}
+
+void KeyboardWalk::showRing(QWidget* stop) {
+  delete mRing;
+  // An input field has its box around it.
+  mRing = new Ring(qobject_cast<QLineEdit*>(stop) ? stop->parentWidget() : stop, mView);
+  connect(stop, &QObject::destroyed, mRing, [this] { delete mRing; });
+}
+
+bool KeyboardWalk::click() const {
+  const QPointer<QWidget> stop = mView->focusWidget();
+  if (!stop || stop->focusPolicy() != Qt::TabFocus) return false;
+  // With the mouse's events, as that is what all of these views understand.
+  const QPointF middle = QRectF(stop->rect()).center();
+  const QPointF onScreen = stop->mapToGlobal(middle);
+  QMouseEvent press(QEvent::MouseButtonPress, middle, onScreen, Qt::LeftButton, Qt::LeftButton, {});
+  QMouseEvent release(QEvent::MouseButtonRelease, middle, onScreen, Qt::LeftButton, {}, {});
+  QCoreApplication::sendEvent(stop, &press);
+  if (stop) QCoreApplication::sendEvent(stop, &release);
+  return true;
+}
