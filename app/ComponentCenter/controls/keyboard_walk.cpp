@@ -78,7 +78,8 @@ void findStops(const QWidget* view, const QWidget* from, QList<QWidget*>& stops)
 
 KeyboardWalk::KeyboardWalk(QWidget* view) : mView(view) {
   connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
-    if (now) delete mRing;  // Without one another program is in front, and the ring will be right.
+    // Another window gives the focus back.
+    if (now && now != mStop && now->window() == mView->window()) delete mRing;
   });
 }
 
@@ -101,6 +102,7 @@ void KeyboardWalk::step(bool forwards) {
 
 void KeyboardWalk::showRing(QWidget* stop) {
   delete mRing;
+  mStop = stop;
   // An input field has its box around it.
   mRing = new Ring(qobject_cast<QLineEdit*>(stop) ? stop->parentWidget() : stop, mView);
   connect(stop, &QObject::destroyed, mRing, [this] { delete mRing; });

@@ -17,5 +17,6 @@ class KeyboardWalk : public QObject {
   void showRing(QWidget* stop);
 
   QWidget* const mView;
-  QPointer<QWidget> mRing;
+  QPointer<QWidget> mStop;
+  QPointer<QWidget> mRing;  // around it
 };
