@@ -276,8 +276,11 @@ NUVPopover* MainViewController::makePopover() {
 }
 
 void MainViewController::showUnder(NUVPopover* popover, QWidget* button) {
-  popover->showRelativeToRect({button->mapTo(window(), QPoint()), button->size()}, button,
-                              NUVPopover::PreferredEdge::Below);
+  const QRect anchor(button->mapTo(window(), QPoint()), button->size());
+  // It ends inside the window, which may fill the screen.
+  const int right = anchor.center().x() + popover->contentViewController()->width() / 2;
+  popover->setXOffset(std::min(0, width() - kPopoverMargin.width() - right));
+  popover->showRelativeToRect(anchor, button, NUVPopover::PreferredEdge::Below);
 }
 
 void MainViewController::showPopOver() {
