@@ -2,6 +2,8 @@
 
 #include "app/ComponentCenter/controls/theme.h"
 
+class QMenu;
+
 // What pops up over the pages has these in common.
 namespace popup_look {
 
@@ -16,5 +18,8 @@ inline QColor line() {
   line.setAlphaF(0.1F);
   return line;
 }
+
+// Before the menu is first shown.
+void dress(QMenu* menu);
 
 }  // namespace popup_look

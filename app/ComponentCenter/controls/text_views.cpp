@@ -1,6 +1,7 @@
 #include "app/ComponentCenter/controls/text_views.h"
 
 #include <QApplication>
+#include <QMenu>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QPainterPath>
@@ -8,6 +9,8 @@
 #include <cmath>
 #include <utility>
 
+#include "app/ComponentCenter/controls/popup_look.h"
+#include "app/ComponentCenter/controls/popup_shadow.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "sdk/values/attributed_string.h"
 
@@ -155,6 +158,14 @@ void customTextField::mousePressEvent(QMouseEvent* event) {
 MVInputField::MVInputField(QWidget* parent) : QLineEdit(parent) {
   connect(this, &QLineEdit::returnPressed, this, [this] { setEditing(false); });
   connect(this, &QLineEdit::textEdited, this, [this] { setEditing(true); });
+  setContextMenuPolicy(Qt::CustomContextMenu);
+  connect(this, &QWidget::customContextMenuRequested, this, [this](const QPoint& place) {
+    QMenu* menu = createStandardContextMenu();
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    popup_look::dress(menu);
+    new PopupShadow(menu, window());
+    menu->popup(mapToGlobal(place));
+  });
 }
 
 void MVInputField::focusInEvent(QFocusEvent* event) {

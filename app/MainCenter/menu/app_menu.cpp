@@ -29,14 +29,6 @@ constexpr int kWidestTitle = 360;
 constexpr char kFeedbackPath[] = "/bwsvip/136/c5597b1a?wh_ttid=pc&fromPage=nuv_feedback";
 constexpr QKeyCombination kQuitKeys = Qt::CTRL | Qt::Key_Q;
 
-// The ground, the line and the row under the pointer have their colours from the theme.
-constexpr char kLook[] = R"(
-  QMenu { background: %1; border: 1px solid %2; border-radius: %4px; padding: 5px 0; }
-  QMenu::item { margin: 0 4px; padding: 6px 20px 6px 14px; border-radius: 4px; }
-  QMenu::item:selected { background: %3; }
-  QMenu::separator { height: 1px; margin: 5px 0; background: %2; }
-)";
-
 QString recordFile() {
   return NUVFileHelper::homeDirectoryAppendingFilename("recordDataFile.plist");
 }
@@ -78,15 +70,10 @@ AppMenuDelegate::AppMenuDelegate()
 AppMenuDelegate::~AppMenuDelegate() = default;
 
 void AppMenuDelegate::buildMenu() {
-  const auto name = [](const QColor& color) { return color.name(QColor::HexArgb); };
-  mMainMenu.setStyleSheet(
-      QString(kLook)
-          .arg(name(popup_look::ground()), name(popup_look::line()), name(popup_look::kHover))
-          .arg(popup_look::kRadius));
   mMainMenu.addAction("打开文件…", Qt::CTRL | Qt::Key_O, this, &AppMenuDelegate::openFile);
   mMainMenu.addAction("打开网址…", Qt::CTRL | Qt::Key_U, this, &AppMenuDelegate::openNetFile);
   mLocalMenu = mMainMenu.addMenu("最近播放");
-  for (QMenu* menu : {&mMainMenu, mLocalMenu}) menu->setAttribute(Qt::WA_TranslucentBackground);
+  for (QMenu* menu : {&mMainMenu, mLocalMenu}) popup_look::dress(menu);
   mLocalMenu->addSeparator();
   mNoRecord = mLocalMenu->addAction("没有记录");
   mNoRecord->setEnabled(false);
