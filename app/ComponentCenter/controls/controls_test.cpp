@@ -366,9 +366,14 @@ TEST(KeyboardWalk, GoesInTheOrderOfReadingAndClicks) {
     QObject::connect(button, &QAbstractButton::clicked,
                      [&clicked, name = name] { clicked += name; });
   }
+  FlatButton covered(&view);
+  covered.setGeometry(100, 0, 40, 30);
+  covered.setFocusPolicy(Qt::TabFocus);
+  QWidget page(&view);
+  page.setGeometry(100, 0, 100, 100);
   view.show();
   view.setFocus();
-  const auto rings = [&] { return view::subviews(&view).size() - buttons.size(); };
+  const auto rings = [&] { return view::subviews(&view).size() - buttons.size() - 2; };
 
   QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, {10, 10});
   EXPECT_EQ(std::exchange(clicked, ""), "1");

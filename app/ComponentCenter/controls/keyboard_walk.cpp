@@ -58,19 +58,32 @@ class Ring : public QWidget {
   QWidget* const mStop;
 };
 
-// Qt's own order is that of making, and a page makes its posters as the viewer comes near them.
+// What can be seen and used of a view's parts, in the order of reading. Qt's own order is that of
+// making, and a page makes its posters as the viewer comes near them.
+QList<QWidget*> partsInOrder(const QWidget* view) {
+  const QList<QWidget*> all = view::subviews(view);
+  QList<QWidget*> parts;
+  for (auto each = all.begin(); each != all.end(); ++each) {
+    const QRect frame = (*each)->geometry();
+    // A page may lie under another, and a line of posters may go on beyond its room.
+    const bool isCovered = std::any_of(each + 1, all.end(), [&](const QWidget* above) {
+      return above->isVisible() && !above->testAttribute(Qt::WA_TransparentForMouseEvents) &&
+             above->geometry().contains(frame);
+    });
+    const bool isUsable = (*each)->isVisible() && (*each)->isEnabled();
+    if (isUsable && !isCovered && view->rect().intersects(frame)) parts.append(*each);
+  }
+  std::ranges::stable_sort(parts, {},
+                           [](QWidget* part) { return std::pair(part->y(), part->x()); });
+  return parts;
+}
+
 // `from` is among them wherever the focus is.
 void findStops(const QWidget* view, const QWidget* from, QList<QWidget*>& stops) {
-  QList<QWidget*> inside = view::subviews(view);
-  std::ranges::stable_sort(inside, {},
-                           [](QWidget* each) { return std::pair(each->y(), each->x()); });
-  for (QWidget* each : std::as_const(inside)) {
-    // A line of posters may go on beyond its room.
-    const bool isCutOff = !view->rect().intersects(each->geometry());
-    if (!each->isVisible() || !each->isEnabled() || isCutOff) continue;
-    const bool isStop = (each->focusPolicy() & Qt::TabFocus) && !each->focusProxy();
-    if (isStop || each == from) stops.append(each);
-    findStops(each, from, stops);
+  for (QWidget* part : partsInOrder(view)) {
+    const bool isStop = (part->focusPolicy() & Qt::TabFocus) && !part->focusProxy();
+    if (isStop || part == from) stops.append(part);
+    findStops(part, from, stops);
   }
 }
 

@@ -75,6 +75,7 @@ void TopBar::dressButtons() {
     look.button->setCursor(Qt::PointingHandCursor);
     look.button->setFocusPolicy(Qt::TabFocus);
   }
+  searchButton->setFocusPolicy(Qt::NoFocus);  // Return in the field does the same.
   searchButton->bindId = "search";
   subscirbeButton->bindId = "subsribe";
   downloadButton->bindId = "download";
