@@ -166,9 +166,12 @@ void MyCustomButton::mousePressEvent(QMouseEvent* event) {
   const QPointer alive(this);
   const bool isHeld = QGuiApplication::mouseButtons() & Qt::LeftButton;
   perform(aSelector);
-  // A menu or a dialog that the action shows takes the release.
+  // A menu or a dialog that the action shows takes the release. With a menu, Qt may never tell that
+  // the pointer has left.
+  const bool hasMenu = QApplication::activePopupWidget();
   const bool isLetGo = isHeld && !(QGuiApplication::mouseButtons() & Qt::LeftButton);
-  if (alive && (isLetGo || QApplication::activePopupWidget())) HighLightedImageView->hide();
+  if (alive && (isLetGo || hasMenu)) HighLightedImageView->hide();
+  if (alive && hasMenu) showCover(false);
   if (alive && event->spontaneous() && !isVisible()) endPress(*this, *event);
 }
 
