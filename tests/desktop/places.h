@@ -15,7 +15,7 @@ constexpr Point kDownloads{1038, 31};
 constexpr Point kHistory{1082, 31};
 constexpr Point kRefresh{1112, 31};  // while nobody is signed in
 constexpr Point kSignIn{1185, 31};
-constexpr Point kSignOut{1249, 200};
+constexpr Point kSignOut{1212, 195};
 constexpr Area kAvatar{1176, 23, 16, 16};
 constexpr Point kFilmChannel{45, 194};
 constexpr Point kDiscoverChannel{45, 345};

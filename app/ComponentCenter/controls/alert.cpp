@@ -6,11 +6,17 @@
 #include <QLabel>
 #include <QPainter>
 #include <QPushButton>
+#include <QScreen>
+#include <QWindow>
 
 #include <algorithm>
 #include <utility>
 
+#include "app/ComponentCenter/controls/popup_look.h"
 #include "app/ComponentCenter/controls/theme.h"
+#include "app/kit/desktop.h"
+#include "app/kit/layer.h"
+#include "app/kit/window_edge.h"
 
 namespace {
 
@@ -22,6 +28,8 @@ constexpr int kPadding = 24;
 constexpr int kSpacing = 10;
 constexpr int kTitleSize = 16;
 constexpr int kTextSize = 13;
+constexpr int kRadius = 10;
+constexpr QColor kVeilColor(0, 0, 0, 102);
 
 // Flat like the pages' buttons.
 constexpr char kButtonLook[] = R"(
@@ -31,12 +39,32 @@ constexpr char kButtonLook[] = R"(
   QPushButton:default { background: palette(highlight); color: palette(highlighted-text); }
 )";
 
+// Dims the window that an alert blocks.
+class Veil : public QWidget {
+ public:
+  explicit Veil(QWidget* window) : QWidget(window) {
+    window->installEventFilter(this);
+    resize(window->size());
+    show();
+  }
+
+ protected:
+  bool eventFilter(QObject*, QEvent* event) override {
+    if (event->type() == QEvent::Resize) resize(parentWidget()->size());
+    return false;
+  }
+  void paintEvent(QPaintEvent* event) override {
+    QPainter(this).fillRect(event->rect(), kVeilColor);
+  }
+};
+
 // A frameless sheet: a title, a text, and buttons that are added from right to left.
 class Alert : public QDialog {
  public:
   Alert(QWidget* window, const QString& title, const QString& text)
       : QDialog(window, Qt::Dialog | Qt::FramelessWindowHint) {
     setAttribute(Qt::WA_DeleteOnClose);
+    setAttribute(Qt::WA_TranslucentBackground);
     setStyleSheet(kButtonLook);
     setWindowTitle(title);
     mColumn->setSizeConstraint(QLayout::SetFixedSize);
@@ -64,11 +92,32 @@ class Alert : public QDialog {
 
   void reject() override { mLastButton->click(); }
 
+  // Qt would leave room for a title bar, and so miss the window's middle.
+  void openOver(QWidget* window) {
+    adjustSize();
+    if (window) {
+      const QRect screen = window->screen()->availableGeometry();
+      const QPoint corner = window->mapToGlobal(window->rect().center()) - rect().center();
+      move(
+          std::clamp(corner.x(), screen.left(), std::max(screen.left(), screen.right() - width())),
+          std::clamp(corner.y(), screen.top(), std::max(screen.top(), screen.bottom() - height())));
+      connect(this, &QDialog::finished, new Veil(window), &QObject::deleteLater);
+    }
+    open();
+  }
+
  protected:
+  void resizeEvent(QResizeEvent* event) override {
+    QDialog::resizeEvent(event);
+    if (!kit::windowsCanBeTranslucent()) setMask(kit::roundedRegion(rect(), kRadius));
+  }
   void paintEvent(QPaintEvent*) override {
     QPainter painter(this);
-    painter.setPen(kHairlineColor);
-    painter.drawRect(rect().adjusted(0, 0, -1, -1));
+    kit::Layer{.background = popup_look::ground(),
+               .borderColor = popup_look::line(),
+               .borderWidth = 1,
+               .cornerRadius = kRadius}
+        .paint(painter, rect());
   }
 
  private:
@@ -88,15 +137,20 @@ class Alert : public QDialog {
   QPushButton* mLastButton = nullptr;
 };
 
-// While another program is in front no window is active, and an alert without one would open
-// behind ours.
-QWidget* windowInFront() {
-  if (QWidget* active = QApplication::activeWindow()) return active;
+// Of a popover it is the window below, which stays when the popover closes.
+QWidget* windowOf(QWidget* view) {
+  QWidget* window = view ? view->window() : QApplication::activeWindow();
+  const bool isPopover = window && window->windowType() == Qt::Tool && window->windowHandle();
+  const QWindow* below = isPopover ? window->windowHandle()->transientParent() : nullptr;
+  if (window && !below) return window;
+  // While another program is in front no window is active, and an alert without one would open
+  // behind ours.
   const QWidgetList all = QApplication::topLevelWidgets();
-  const auto shown = std::ranges::find_if(all, [](const QWidget* widget) {
+  const auto found = std::ranges::find_if(all, [below](const QWidget* widget) {
+    if (below) return widget->windowHandle() == below;
     return widget->isVisible() && widget->windowType() == Qt::Window;
   });
-  return shown == all.end() ? nullptr : *shown;
+  return found == all.end() ? window : *found;
 }
 
 }  // namespace
@@ -109,11 +163,12 @@ QWidget* showAlertWithMessageText(const QString& message, const QString& informa
                                   const QString& cancelTitle, const QString& okTitle,
                                   QWidget* window, std::function<void()> cancleCompletionHandler,
                                   std::function<void()> okCompletionHandler) {
-  auto* alert = new Alert(window ? window->window() : windowInFront(), message, informativeText);
+  QWidget* const blocked = windowOf(window);
+  auto* alert = new Alert(blocked, message, informativeText);
   if (!okTitle.isNull() || cancelTitle.isNull()) {
     alert->addAnswer(okTitle.isNull() ? kPlainOkTitle : okTitle, std::move(okCompletionHandler));
   }
   if (!cancelTitle.isNull()) alert->addAnswer(cancelTitle, std::move(cancleCompletionHandler));
-  alert->open();
+  alert->openOver(blocked);
   return alert;
 }

@@ -3,6 +3,7 @@
 #include "app/ComponentCenter/controls/alert.h"
 #include "app/ComponentCenter/controls/buttons.h"
 #include "app/ComponentCenter/controls/custom_button.h"
+#include "app/ComponentCenter/controls/keyboard_walk.h"
 #include "app/ComponentCenter/controls/status_views.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
@@ -306,4 +307,84 @@ TEST(Alert, BelongsToAWindowThoughAnotherProgramIsInFront) {
   window.show();
   ASSERT_EQ(QApplication::activeWindow(), nullptr);
   EXPECT_EQ(showAlertWithMessageText("Lost")->parentWidget(), &window);
+}
+
+TEST(Alert, StandsInTheMiddleOfTheWindowUnderAPopover) {
+  TestWindow window;
+  window.setGeometry(300, 200, 500, 400);
+  QWidget popover(nullptr, Qt::Tool);
+  popover.winId();
+  popover.windowHandle()->setTransientParent(window.windowHandle());
+  const QPointer<QWidget> alert = showAlertWithMessageText("Gone", &popover);
+  EXPECT_EQ(alert->parentWidget(), &window);
+  const QPoint off = alert->geometry().center() - window.geometry().center();
+  EXPECT_LE(off.manhattanLength(), 2);
+  EXPECT_EQ(colorAt(window, 1, 1).alpha(), 102);
+  QTest::keyPress(alert.get(), Qt::Key_Return);
+  EXPECT_TRUE(runUntil([&] { return colorAt(window, 1, 1).alpha() == 0; }));
+}
+
+TEST(TextField, BreaksAtASpaceBeforeItSplitsAWord) {
+  const std::pair<const char*, bool> cases[] = {
+      {"llll wwww", false}, {"llllwwww", true}, {"llll影影影影", true}, {"ll ll影影影影", true}};
+  for (const auto& [text, goesOn] : cases) {
+    MVTextField field(text);
+    field.wrapsAnywhere = true;
+    const QFontMetrics metrics = field.fontMetrics();
+    const int start = metrics.horizontalAdvance("llll ") + 2;
+    field.resize(start + 3 * metrics.horizontalAdvance('w'), 2 * metrics.height());
+    QImage line(field.width(), metrics.height(), QImage::Format_ARGB32_Premultiplied);
+    line.fill(Qt::transparent);
+    field.render(&line, {}, line.rect(), {});
+    bool reachesOn = false;
+    for (int x = start; x < line.width(); ++x) {
+      for (int y = 0; y < line.height(); ++y) reachesOn |= line.pixelColor(x, y).alpha() > 0;
+    }
+    EXPECT_EQ(reachesOn, goesOn) << text;
+  }
+}
+
+TEST(KeyboardWalk, GoesInTheOrderOfReadingAndClicks) {
+  struct View : QWidget {
+    bool focusNextPrevChild(bool next) override {
+      walk.step(next);
+      return true;
+    }
+    KeyboardWalk walk{this};
+  };
+  TestWindow window;
+  View view;
+  view.setParent(&window);
+  view.resize(window.size());
+  QString clicked;
+  QList<FlatButton*> buttons;
+  const std::pair<const char*, QPoint> places[] = {{"3", {0, 50}}, {"2", {60, 0}}, {"1", {0, 0}}};
+  for (const auto& [name, place] : places) {
+    auto* button = buttons.emplace_back(new FlatButton(&view));
+    button->setGeometry({place, QSize(40, 30)});
+    button->setFocusPolicy(Qt::TabFocus);
+    QObject::connect(button, &QAbstractButton::clicked,
+                     [&clicked, name = name] { clicked += name; });
+  }
+  FlatButton covered(&view);
+  covered.setGeometry(100, 0, 40, 30);
+  covered.setFocusPolicy(Qt::TabFocus);
+  QWidget page(&view);
+  page.setGeometry(100, 0, 100, 100);
+  view.show();
+  view.setFocus();
+  const auto rings = [&] { return view::subviews(&view).size() - buttons.size() - 2; };
+
+  QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, {10, 10});
+  EXPECT_EQ(std::exchange(clicked, ""), "1");
+  EXPECT_EQ(rings(), 0);
+
+  for (const Qt::Key key : {Qt::Key_Tab, Qt::Key_Tab, Qt::Key_Tab, Qt::Key_Tab, Qt::Key_Backtab}) {
+    QTest::keyClick(window.windowHandle(), key);
+    EXPECT_TRUE(view.walk.click());
+  }
+  EXPECT_EQ(clicked, "12313");
+  EXPECT_EQ(rings(), 1);
+  delete buttons.takeFirst();
+  EXPECT_EQ(rings(), 0);
 }

@@ -1,6 +1,6 @@
 #include "app/ComponentCenter/controls/custom_button.h"
 
-#include <QCoreApplication>
+#include <QApplication>
 #include <QMouseEvent>
 #include <QWindow>
 
@@ -164,7 +164,14 @@ void MyCustomButton::mousePressEvent(QMouseEvent* event) {
   if ((disable && !disableAndCanClick) || !rect().contains(event->position().toPoint())) return;
   highlight();
   const QPointer alive(this);
+  const bool isHeld = QGuiApplication::mouseButtons() & Qt::LeftButton;
   perform(aSelector);
+  // A menu or a dialog that the action shows takes the release. With a menu, Qt may never tell that
+  // the pointer has left.
+  const bool hasMenu = QApplication::activePopupWidget();
+  const bool isLetGo = isHeld && !(QGuiApplication::mouseButtons() & Qt::LeftButton);
+  if (alive && (isLetGo || hasMenu)) HighLightedImageView->hide();
+  if (alive && hasMenu) showCover(false);
   if (alive && event->spontaneous() && !isVisible()) endPress(*this, *event);
 }
 

@@ -39,6 +39,7 @@ QAbstractButton* refreshButton(const MVColorManager& colors) {
   button->setHighTitleColor(colors.channelSelectedTitleColor());
   button->setFont(NUVFontManeger::sharedInstance()->fontPingfangMedium13());
   button->setTitle("刷新");
+  button->setFocusPolicy(Qt::TabFocus);
   return button;
 }
 

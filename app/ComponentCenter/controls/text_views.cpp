@@ -1,6 +1,7 @@
 #include "app/ComponentCenter/controls/text_views.h"
 
 #include <QApplication>
+#include <QMenu>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QPainterPath>
@@ -8,6 +9,8 @@
 #include <cmath>
 #include <utility>
 
+#include "app/ComponentCenter/controls/popup_look.h"
+#include "app/ComponentCenter/controls/popup_shadow.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "sdk/values/attributed_string.h"
 
@@ -26,6 +29,20 @@ AttributedString& sharedPlaceholder() {
 // A field's own context menu borrows the focus without ending the editing.
 bool isForMenu(const QFocusEvent& event) { return event.reason() == Qt::PopupFocusReason; }
 
+// Where a line of at most that many characters ends: at a space, when it would split a word. The
+// scripts from the ideographs on break anywhere.
+qsizetype endOfLine(const QString& text, qsizetype most) {
+  constexpr QChar kFirstIdeograph(u'\u2e80');
+  const auto isOfWord = [&](qsizetype at) {
+    return at >= 0 && at < text.size() && text[at] < kFirstIdeograph && !text[at].isSpace();
+  };
+  if (isOfWord(most - 1) && isOfWord(most)) {
+    const qsizetype space = text.lastIndexOf(' ', most - 1);
+    if (space > 0) return space;
+  }
+  return most > 0 && text[most - 1].isHighSurrogate() ? most - 1 : most;
+}
+
 void drawBrokenAnywhere(QPainter& painter, const QRect& room, QString text,
                         Qt::Alignment alignment) {
   const QFontMetrics metrics = painter.fontMetrics();
@@ -38,7 +55,7 @@ void drawBrokenAnywhere(QPainter& painter, const QRect& room, QString text,
       // The character that the ellipsis stands for usually fits in its place.
       qsizetype fitting = shortened.size();
       if (metrics.horizontalAdvance(shown.left(fitting)) > room.width()) --fitting;
-      if (fitting > 0 && shown[fitting - 1].isHighSurrogate()) --fitting;
+      fitting = endOfLine(shown, fitting);
       text = shown.mid(fitting).trimmed();
       shown = left > 1 ? shown.left(fitting) : shortened;
     }
@@ -141,6 +158,14 @@ void customTextField::mousePressEvent(QMouseEvent* event) {
 MVInputField::MVInputField(QWidget* parent) : QLineEdit(parent) {
   connect(this, &QLineEdit::returnPressed, this, [this] { setEditing(false); });
   connect(this, &QLineEdit::textEdited, this, [this] { setEditing(true); });
+  setContextMenuPolicy(Qt::CustomContextMenu);
+  connect(this, &QWidget::customContextMenuRequested, this, [this](const QPoint& place) {
+    QMenu* menu = createStandardContextMenu();
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    popup_look::dress(menu);
+    new PopupShadow(menu, window());
+    menu->popup(mapToGlobal(place));
+  });
 }
 
 void MVInputField::focusInEvent(QFocusEvent* event) {

@@ -62,6 +62,7 @@ CMSChannelButton* TabBarView::makeButton(const QString& title, int index) {
   button->tag = kFirstTag + index;
   button->setFont(buttonTitleFont);
   button->cornerRadius = buttonCornerRadius;
+  button->setFocusPolicy(Qt::TabFocus);
   button->resize(button->sizeHint().width() + kButtonPadding, kButtonHeight);
   button->normalTextColor = buttonTitleNormalColor;
   button->selectedTextColor = buttonTitleSelectedColor;

@@ -5,6 +5,7 @@
 #include <QCheckBox>
 #include <QDialog>
 #include <QScrollBar>
+#include <QShortcut>
 
 #include "app/ComponentCenter/containers/scroll_view.h"
 #include "app/ComponentCenter/controls/custom_button.h"
@@ -27,11 +28,13 @@ constexpr QRect kPageBar(0, 50, 560, 32);
 constexpr QRect kTable(14, 96, 542, 188);
 constexpr QRect kBottom(0, 294, 560, 58);
 constexpr QRect kCheckBox(20, 12, 200, 34);  // these three within the bottom view
-constexpr QRect kQualityButton(373, 12, 53, 34);
+constexpr QRect kQualityButton(360, 12, 66, 34);
 constexpr QRect kDownloadButton(436, 12, 104, 34);
-constexpr QPoint kListFromButton(-4, -36);  // between their lower left corners
+constexpr QPoint kListFromButton(2, -36);  // between their lower left corners
 constexpr int kListWidth = 61;
 constexpr int kListHeightPerLabel = 30;
+constexpr int kChevronGap = 6;  // after the quality
+constexpr int kChevronRoom = kChevronGap + 8;
 constexpr int kTitleSize = 16;
 constexpr int kButtonTextSize = 13;
 constexpr QColor kCheckBoxColor(92, 100, 108);
@@ -59,7 +62,8 @@ DownloadWnd::DownloadWnd()
       selectedPageCheckBoxBtn(new QCheckBox(bottomView)),
       downloadResolutionBtn(new MyCustomButton(bottomView)),
       downloadBtn(new MyCustomButton(bottomView)),
-      resolutionListView(new CustomComboBoxView(window())) {
+      resolutionListView(new CustomComboBoxView(window())),
+      mChevron(new QLabel(downloadResolutionBtn)) {
   videoInfo.cardList.emplace();
   placeViews();
   windowDidLoad();
@@ -100,8 +104,14 @@ void DownloadWnd::windowDidLoad() {
   resolutionListView->delegate = this;
   resolutionListView->initTableView();
   resolutionListView->hide();
+  // Only while it is shown; else the key closes the window.
+  new QShortcut(Qt::Key_Escape, resolutionListView, resolutionListView, &QWidget::hide);
 
   setUpButton(downloadResolutionBtn, "downloadQuality");
+  downloadResolutionBtn->titleText->move(downloadResolutionBtn->titleText->x() - kChevronRoom / 2,
+                                         0);
+  mChevron->setPixmap(kit::image("chevronDown"));
+  mChevron->setAttribute(Qt::WA_TransparentForMouseEvents);
   downloadResolutionBtn->addTaget(this, [this](auto*) { clickQualityBtn(); });
   connect(selectedPageCheckBoxBtn, &QCheckBox::clicked, this, &DownloadWnd::selectedAll);
   kit::Notifications::observe(commands::kLogout, this, [this](auto&) { loginOut(); });
@@ -138,6 +148,14 @@ void DownloadWnd::initControl() {
   bottomView->setBackgroundColor(MVColorManager::sharedManager()->searchBackgroundColor());
   initBar();
   initTable();
+}
+
+void DownloadWnd::placeChevron() {
+  const QLabel* title = downloadResolutionBtn->titleText;
+  const int textWidth = title->fontMetrics().horizontalAdvance(title->text());
+  mChevron->adjustSize();
+  mChevron->move((downloadResolutionBtn->width() + textWidth - kChevronRoom) / 2 + kChevronGap,
+                 (downloadResolutionBtn->height() - mChevron->height()) / 2 + 1);
 }
 
 void DownloadWnd::initBar() {

@@ -10,6 +10,7 @@ class MVScrollView;
 class MVTextField;
 class MyCustomButton;
 class QCheckBox;
+class QLabel;
 
 // Lets the viewer pick episodes of one page and a quality, posts that as
 // commands::kDownloadVideosArray, and closes.
@@ -62,6 +63,7 @@ class DownloadWnd : public WindowController,
   void windowDidLoad();
   void placeViews();
   void initControl();
+  void placeChevron();
   void initBar();
   void initTable();
 
@@ -75,6 +77,8 @@ class DownloadWnd : public WindowController,
   // False when its episodes are still to be fetched.
   bool turnToPage(int page);
   void reloadTable();
+
+  QLabel* const mChevron;  // after the quality
 
   // download_window_choice.cpp
   bool isClosedToViewer(int episode) const;

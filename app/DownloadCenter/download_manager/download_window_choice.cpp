@@ -109,6 +109,7 @@ void DownloadWnd::updateQualityControl() {
 
 void DownloadWnd::showQuality(const QString& label) {
   downloadResolutionBtn->setTextTitle(presentText(label));
+  placeChevron();
   qualityParam = presentText(VideoQualityTool::downloadQuality2QualityParam(label));
 }
 

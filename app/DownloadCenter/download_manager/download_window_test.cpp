@@ -64,6 +64,17 @@ TEST_F(AddWindow, LetsAGuestTakeOnlyWhatIsOpenToAll) {
   EXPECT_FALSE(mRequest.contains("fid"));
 }
 
+TEST_F(AddWindow, EscapeClosesItsListOfQualitiesFirst) {
+  DownloadWnd& wnd = open({"ALLOW"}, {"标清", "高清"});
+  ASSERT_TRUE(QTest::qWaitForWindowActive(wnd.window()));
+  wnd.clickQualityBtn();
+  for (const bool isOpen : {true, false}) {
+    QTest::keyClick(wnd.window()->windowHandle(), Qt::Key_Escape);
+    EXPECT_FALSE(wnd.resolutionListView->isVisible());
+    EXPECT_EQ(wnd.window()->isVisible(), isOpen);
+  }
+}
+
 TEST_F(AddWindow, FetchesPagesAndTakesNothingFromOneThatFailed) {
   mManager.downloadVideo({{"fid", ""}, {"showid", service::samples::kLongShow}, {"vid", "x"}});
   ASSERT_TRUE(QTest::qWaitFor([&] { return mManager.downloadWnd != nullptr; }, 30000));

@@ -1,6 +1,7 @@
 #include "app/DownloadCenter/download_page/download_page.h"
 
 #include <QDir>
+#include <QGraphicsOpacityEffect>
 
 #include "app/ComponentCenter/controls/custom_button.h"
 #include "app/ComponentCenter/controls/text_views.h"
@@ -26,7 +27,8 @@ constexpr auto kProgressSaveDelay = 5s;
 constexpr int kMargin = TaskCollectionView::kMargin;
 constexpr int kToolbarTop = 18;
 constexpr int kButtonGap = 11;
-constexpr int kButtonTitleX = 32;
+constexpr int kButtonTitleX = 35;
+constexpr qreal kIdleOpacity = 0.4;
 constexpr int kTextSize = 13;
 constexpr int kFooterHeight = 40;
 constexpr QSize kSpaceBarSize(200, 10);
@@ -39,7 +41,7 @@ void addTitle(MyCustomButton* button, const QString& title) {
   auto* label = new MVTextField(title, button);
   label->setFont(mv_pingfangRegularFontWithSize(kTextSize));
   label->setAttribute(Qt::WA_TransparentForMouseEvents);
-  label->setGeometry(button->rect().adjusted(kButtonTitleX, 0, 0, 0));
+  label->setGeometry(button->rect().adjusted(kButtonTitleX, -1, 0, -1));
 }
 
 }  // namespace
@@ -96,7 +98,7 @@ void Page::awakeFromNib() {
     QTimer::singleShot(kStartStep, this, [this] {
       if (isDestructoring) return;
       loadHistory();
-      downloadTaskCollection->setPlaceholder("暂无下载任务");
+      downloadTaskCollection->setPlaceholder("暂无下载任务", "将鼠标移到海报上，点“下载”");
       loadDaemonTasks();
       refreshMxgetMvtk();
     });
@@ -129,6 +131,7 @@ void Page::loadUI() {
     tool.button->setHighLightedImage(image);
     tool.button->setToolTip(tool.title);
     tool.button->setCursor(Qt::PointingHandCursor);
+    tool.button->setFocusPolicy(Qt::TabFocus);
     tool.button->addTaget(this, [this, action = tool.action](auto*) { (this->*action)(); });
     tool.button->resize(image.deviceIndependentSize().toSize());
     addTitle(tool.button, tool.title);
@@ -137,6 +140,14 @@ void Page::loadUI() {
         .width(tool.button->width())
         .height(tool.button->height());
   }
+  for (MyCustomButton* button : {startBtn, pauseBtn, deleteBtn}) {
+    auto* dimming = new QGraphicsOpacityEffect(button);
+    dimming->setOpacity(kIdleOpacity);
+    button->setGraphicsEffect(dimming);
+  }
+  connect(taskArrayController, &TaskArrayController::objectAdded, this, &Page::dimIdleButtons);
+  connect(taskArrayController, &TaskArrayController::objectRemoved, this, &Page::dimIdleButtons);
+  dimIdleButtons();
   pins->pin(startBtn).left(kMargin);
   pins->pin(pauseBtn).rightOf(startBtn, kButtonGap);
   pins->pin(deleteBtn).rightOf(pauseBtn, kButtonGap);
@@ -154,6 +165,17 @@ void Page::loadUI() {
       .bottom()
       .width(kSpaceLabelWidth)
       .height(kFooterHeight);
+}
+
+// Without tasks these have nothing to do.
+void Page::dimIdleButtons() {
+  const bool isIdle = taskArray().isEmpty();
+  for (MyCustomButton* button : {startBtn, pauseBtn, deleteBtn}) {
+    button->disable = isIdle;
+    button->setCursor(isIdle ? Qt::ArrowCursor : Qt::PointingHandCursor);
+    button->setFocusPolicy(isIdle ? Qt::NoFocus : Qt::TabFocus);
+    button->graphicsEffect()->setEnabled(isIdle);
+  }
 }
 
 void Page::windowChange() {

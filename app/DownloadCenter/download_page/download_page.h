@@ -154,6 +154,7 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   void setupNotification();
   void awakeFromNib();
   void loadUI();
+  void dimIdleButtons();
   void windowChange();
   const TaskList& showItems() const;
 

@@ -113,6 +113,7 @@ void TaskCollectionViewItem::loadButtons() {
   setImages(shadowView, "shadowbk", "shadowbk");
   shadowView->addTaget(this, [this](auto*) { clickTaskButton(); });
 
+  for (QWidget* button : {shadowView, controlBtn}) button->setFocusPolicy(Qt::TabFocus);
   controlBtn->setGeometry(kControl);
   setImages(controlBtn, "state_waiting", "state_waiting");
   controlBtn->addTaget(this, [this](auto*) { clickControlButton(); });

@@ -1,12 +1,17 @@
 #include "app/DownloadCenter/task_cells/task_collection.h"
 
+#include <QBoxLayout>
+
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/DownloadCenter/task_cells/task_cell.h"
+#include "app/kit/images.h"
 
 namespace {
 
 constexpr int kPlaceholderSize = 14;
+constexpr int kHintSize = 12;
+constexpr int kPlaceholderSpacing = 8;
 
 }  // namespace
 
@@ -26,16 +31,28 @@ void TaskArrayController::removeObject(TaskPtr task) {
 
 TaskCollectionView::TaskCollectionView(TaskArrayController* tasks, kit::Weak<TaskActions> actions,
                                        QWidget* parent)
-    : MVScrollView(parent), mActions(actions), mPlaceholder(new MVTextField(viewport())) {
+    : MVScrollView(parent), mActions(actions), mPlaceholder(new QWidget(viewport())) {
   setDocumentView(new QWidget);
-  mPlaceholder->setAlignment(Qt::AlignCenter);
-  mPlaceholder->setFont(mv_pingfangRegularFontWithSize(kPlaceholderSize));
-  mPlaceholder->setTextColor(MVColorManager::sharedManager()->searchTextColor());
   connect(tasks, &TaskArrayController::objectAdded, this, &TaskCollectionView::addCell);
   connect(tasks, &TaskArrayController::objectRemoved, this, &TaskCollectionView::removeCell);
 }
 
-void TaskCollectionView::setPlaceholder(const QString& text) { mPlaceholder->setText(text); }
+void TaskCollectionView::setPlaceholder(const QString& text, const QString& hint) {
+  auto* picture = new QLabel;
+  picture->setPixmap(kit::image("emptyDownloads"));
+  auto* column = new QVBoxLayout(mPlaceholder);
+  column->setSpacing(kPlaceholderSpacing);
+  column->addStretch();
+  column->addWidget(picture, 0, Qt::AlignHCenter);
+  const std::pair<QString, int> lines[] = {{text, kPlaceholderSize}, {hint, kHintSize}};
+  for (const auto& [line, size] : lines) {
+    auto* label = new MVTextField(line);
+    label->setFont(mv_pingfangRegularFontWithSize(size));
+    label->setTextColor(MVColorManager::sharedManager()->searchTextColor());
+    column->addWidget(label, 0, Qt::AlignHCenter);
+  }
+  column->addStretch();
+}
 
 void TaskCollectionView::addCell(const TaskPtr& task) {
   auto* cell = new TaskCollectionViewItem(widget());

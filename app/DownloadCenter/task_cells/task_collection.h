@@ -3,7 +3,6 @@
 #include "app/ComponentCenter/containers/scroll_view.h"
 #include "app/DownloadCenter/task_cells/task_actions.h"
 
-class MVTextField;
 class TaskCollectionViewItem;
 
 // A list of tasks that tells what enters and leaves it.
@@ -35,8 +34,8 @@ class TaskCollectionView : public MVScrollView {
   TaskCollectionView(TaskArrayController* tasks, kit::Weak<TaskActions> actions, QWidget* parent);
 
   const QList<TaskCollectionViewItem*>& cells() const { return mCells; }
-  // Stands in the middle while there is no task.
-  void setPlaceholder(const QString& text);
+  // Stands in the middle while there is no task. The hint tells how to get one.
+  void setPlaceholder(const QString& text, const QString& hint);
 
  protected:
   void resizeEvent(QResizeEvent* event) override;
@@ -47,6 +46,6 @@ class TaskCollectionView : public MVScrollView {
   void placeCells();
 
   const kit::Weak<TaskActions> mActions;
-  MVTextField* const mPlaceholder;
+  QWidget* const mPlaceholder;
   QList<TaskCollectionViewItem*> mCells;
 };

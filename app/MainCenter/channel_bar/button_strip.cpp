@@ -33,6 +33,7 @@ void ButtonStrip::setTitles(const QStringList& titles) {
     button->normalTextColor = colors.channelNormalTitleColor();
     button->selectedTextColor = button->hoverColor = colors.channelSelectedTitleColor();
     button->setChangeCursorWhenHover(true);
+    button->setFocusPolicy(Qt::TabFocus);
     button->setGeometry({QPoint(leftOf(index), (kHeight - kButtonSize.height()) / 2), kButtonSize});
     connect(button, &QAbstractButton::clicked, this, [this, index] {
       select(index);

@@ -28,6 +28,7 @@ void setUpLook(CMSChannelButton* button) {
   button->normalFont = look::fonts().fontYaheiRegular14();
   button->selectedFont = look::fonts().fontYaheiBold14();
   button->setChangeCursorWhenHover(true);
+  button->setFocusPolicy(Qt::TabFocus);
 }
 
 }  // namespace

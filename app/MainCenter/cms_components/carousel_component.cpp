@@ -1,6 +1,7 @@
 #include "app/MainCenter/cms_components/carousel_component.h"
 
 #include <QLabel>
+#include <QPainter>
 
 #include "app/ComponentCenter/containers/image_additions.h"
 #include "app/ComponentCenter/controls/view_additions.h"
@@ -14,6 +15,8 @@ namespace {
 constexpr std::chrono::seconds kAutoscrollInterval{4};
 constexpr int kLeftmostTurningX = 30;
 constexpr int kPageBarHeight = 36;
+constexpr int kShadeRise = 36;  // above the bar
+constexpr QColor kShade(0, 0, 0, 191);
 constexpr QSize kBannerBarSize(400, 60);
 constexpr int kMarkSide = 80;
 constexpr int kMarkLeft = 50;
@@ -21,6 +24,22 @@ constexpr int kMarkGap = 10;  // above the bar
 // A picture of another shape is cut to these.
 constexpr qreal kNarrowestRatio = 0.5;
 constexpr qreal kWidestRatio = 6;
+
+// Darkens the picture under the page bar, whose titles would be lost on a bright one.
+class BarShade : public QWidget {
+ public:
+  explicit BarShade(QWidget* parent) : QWidget(parent) {
+    setAttribute(Qt::WA_TransparentForMouseEvents);
+  }
+
+ protected:
+  void paintEvent(QPaintEvent*) override {
+    QLinearGradient shade(0, 0, 0, kShadeRise);
+    shade.setColorAt(0, Qt::transparent);
+    shade.setColorAt(1, kShade);
+    QPainter(this).fillRect(rect(), shade);
+  }
+};
 
 kit::PinLayout& pinsOf(QWidget* view) { return *static_cast<kit::PinLayout*>(view->layout()); }
 
@@ -30,6 +49,7 @@ CMSCarouselComponentView::CMSCarouselComponentView(QWidget* parent)
     : CMSComponentView(parent), carouselView(new CarouselView(this)), markImage(new QLabel(this)) {
   carouselView->dataSource = this;
   carouselView->delegate = this;
+  carouselView->setFocusPolicy(Qt::TabFocus);
   setCursor(Qt::PointingHandCursor);
   markImage->setAttribute(Qt::WA_TransparentForMouseEvents);
   markImage->setAlignment(Qt::AlignCenter);
@@ -53,6 +73,9 @@ void CMSCarouselComponentView::loadCarouselView() {
 }
 
 void CMSCarouselComponentView::layoutBottonPageTabBar() {
+  auto* shade = new BarShade(this);
+  shade->stackUnder(markImage);
+  pinsOf(this).pin(shade).left().right().bottom().height(kPageBarHeight + kShadeRise);
   carouselPageBottonView = new NUVCarouselPageManagerBottomView(this);
   carouselPageBottonView->delegate = this;
   pinsOf(this).pin(carouselPageBottonView).left().right().bottom().height(kPageBarHeight);
@@ -157,7 +180,9 @@ void CMSCarouselComponentView::showMarkOf(int index) {
 
 void CMSCarouselComponentView::autoscrollToNext() {
   const bool isBusy = underMouse() || carouselView->isDragging() || carouselView->isScrolling();
-  if (isBusy || !view::isVisible(this) || mapTo(window(), QPoint()).x() < kLeftmostTurningX) return;
+  // To Qt the views of a minimised window are visible.
+  const bool isSeen = view::isVisible(this) && !window()->isMinimized();
+  if (isBusy || !isSeen || mapTo(window(), QPoint()).x() < kLeftmostTurningX) return;
   carouselView->scrollToItemAtIndex(carouselView->currentItemIndex() + 1, true);
 }
 

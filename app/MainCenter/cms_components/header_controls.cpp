@@ -18,6 +18,7 @@ MVButton* makeChangeButton(QWidget* parent, const QString& title, std::function<
   button->setNormalColor(look::colors().moduleTitleColor());
   button->setHoverColor(look::kAccent);
   button->setOverCursor(Qt::PointingHandCursor);
+  button->setFocusPolicy(Qt::TabFocus);
   button->setTitle(title);
   button->setFixedWidth(
       std::clamp(button->sizeHint().width(), kChangeButtonWidth, kWidestChangeButton));
@@ -43,6 +44,7 @@ FlatButton* makePictureButton(QWidget* parent, const QString& imageName,
   button->setImage(kit::image(imageName));
   button->setFixedSize(button->image().deviceIndependentSize().toSize());
   button->setCursor(Qt::PointingHandCursor);
+  button->setFocusPolicy(Qt::TabFocus);
   QObject::connect(button, &QAbstractButton::clicked, parent, std::move(action));
   return button;
 }

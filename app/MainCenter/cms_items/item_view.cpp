@@ -92,6 +92,7 @@ CMSItemView::CMSItemView(ItemViewModel item, QWidget* parent)
       cornerMarkView(new NUVCornerMarkView(this)),
       mItemViewModel(std::move(item)) {
   posterView->setChangedCursor(true);
+  posterView->setFocusPolicy(Qt::TabFocus);
   posterView->setCornerRadius(kPosterRadius);
   posterView->delegate = this;
   gradientBacking->setAttribute(Qt::WA_TransparentForMouseEvents);

@@ -24,7 +24,12 @@ QSizeF largestPicture(unsigned type) {
   return kLargestPictures[std::min<size_t>(type, std::size(kLargestPictures) - 1)];
 }
 
-QString shownText(const QString& html) { return presentText(unescapedHTMLString(html)); }
+// More than any line holds. To measure ten thousand letters takes a second, for each item.
+constexpr qsizetype kMostLetters = 500;
+
+QString shownText(const QString& html) {
+  return presentText(unescapedHTMLString(html)).left(kMostLetters);
+}
 
 QColor colorOfMark(unsigned type) {
   if (type == CMSItemViewModel::kAttributeMark) return colorWithString(u"F92253", kMarkAlpha);

@@ -62,6 +62,7 @@ CMSChannelButton* CMSFilterRowView::addButton() {
   button->cornerRadius = 10;
   button->selectedBackgroundColor = Colors::highlight;
   button->setChangeCursorWhenHover(true);
+  button->setFocusPolicy(Qt::TabFocus);
   button->show();
   return mButtons.emplace_back(button);
 }

@@ -9,6 +9,8 @@
 #include "app/ComponentCenter/containers/scroll_view.h"
 #include "app/ComponentCenter/controls/alert.h"
 #include "app/ComponentCenter/controls/buttons.h"
+#include "app/ComponentCenter/controls/popup_look.h"
+#include "app/ComponentCenter/controls/popup_shadow.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/ComponentCenter/network/json_client.h"
 #include "app/ComponentCenter/network/open_api.h"
@@ -85,6 +87,11 @@ void MainViewController::loadUI() {
   bar.loginedButton->enterAction = [this](MyCustomButton*) { showPopOver(); };
   connect(bar.loginTextButton, &QAbstractButton::clicked, this, &Self::clickLoginButton);
 
+  AppMenuDelegate* menu = AppMenuDelegate::sharedInstance();
+  for (QWidget* popup :
+       std::initializer_list<QWidget*>{searchBox, menu->mainMenu(), menu->localMenu()})
+    new PopupShadow(popup, this);
+
   bar.searchField->mvDelegate = this;
   searchBox->delegate = this;
   connect(bar.searchField, &QLineEdit::textEdited, this, &Self::controlTextDidChange);
@@ -119,8 +126,12 @@ QString MainViewController::currentPage() const { return cmsContainerVC->current
 
 void MainViewController::closeAndRelaseViewController() {
   cmsContainerVC->destructor();
+  closePopovers();
+}
+
+void MainViewController::closePopovers() {
   hideRecordPopover();
-  if (mLoginPopover) mLoginPopover->close();
+  if (mLoginPopover && mLoginPopover->isShown()) mLoginPopover->close();
 }
 
 void MainViewController::watchInput(const QWindow* target, const QEvent& event) {
@@ -131,6 +142,7 @@ void MainViewController::watchInput(const QWindow* target, const QEvent& event) 
   if (isEscape && campaign->isTopCoverShow() &&
       (isOurs || target->transientParent() == window()->windowHandle()))
     campaign->closeTopCover();
+  if (isEscape) closePopovers();
   if (!isOurs) return;
   if (event.type() == QEvent::MouseButtonPress) {
     const auto& press = static_cast<const QMouseEvent&>(event);
@@ -143,8 +155,16 @@ void MainViewController::watchInput(const QWindow* target, const QEvent& event) 
   if (editing && key == Qt::Key_Escape) endSearchEditing();
 }
 
+bool MainViewController::focusNextPrevChild(bool next) {
+  searchBox->hide();  // The search field shows it again.
+  mKeyboard.step(next);
+  return true;
+}
+
 // A page scrolls by the keys even before it has been clicked.
 void MainViewController::keyPressEvent(QKeyEvent* event) {
+  const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+  if (isReturn && mKeyboard.click()) return;
   MVScrollView* page = cmsContainerVC->cmsVC->mv_relatedScrollView();
   if (!hasFocus() || !page->isVisible()) return MVView::keyPressEvent(event);
   page->setFocus();
@@ -249,14 +269,18 @@ NUVPopover* MainViewController::makePopover() {
   auto* popover = new NUVPopover(this);
   popover->setOpensOnHover(true);
   popover->setNeedArrow(true);
-  popover->setArrowColor(MVColorManager::sharedManager()->searchBackgroundColor());
+  popover->setArrowColor(popup_look::ground());
+  popover->setCornerRadius(popup_look::kRadius);
   popover->setMargin(kPopoverMargin);
   return popover;
 }
 
 void MainViewController::showUnder(NUVPopover* popover, QWidget* button) {
-  popover->showRelativeToRect({button->mapTo(window(), QPoint()), button->size()}, button,
-                              NUVPopover::PreferredEdge::Below);
+  const QRect anchor(button->mapTo(window(), QPoint()), button->size());
+  // It ends inside the window, which may fill the screen.
+  const int right = anchor.center().x() + popover->contentViewController()->width() / 2;
+  popover->setXOffset(std::min(0, width() - kPopoverMargin.width() - right));
+  popover->showRelativeToRect(anchor, button, NUVPopover::PreferredEdge::Below);
 }
 
 void MainViewController::showPopOver() {
@@ -266,7 +290,9 @@ void MainViewController::showPopOver() {
 }
 
 void MainViewController::showUserCard() {
-  mLoginPopover->setContentViewController(new UserInfoViewController);
+  auto* card = new UserInfoViewController;
+  new PopupShadow(card, this);
+  mLoginPopover->setContentViewController(card);
   showUnder(mLoginPopover, topContentView->loginedButton);
 }
 
@@ -276,7 +302,7 @@ void MainViewController::clickPlayRecord() {
     mPlayRecordVC = new RecordViewController;
     mPlayRecordVC->setPopoverDegelate(mRecordPopover);
     mRecordPopover->setContentViewController(mPlayRecordVC);
-    mRecordPopover->setArrowColor(mPlayRecordVC->backgroundColor());
+    new PopupShadow(mPlayRecordVC, this);
   }
   if (mRecordPopover->isShown()) return;
   reportPV("mac_history");

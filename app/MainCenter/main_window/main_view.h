@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/ComponentCenter/controls/keyboard_walk.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/views.h"
 #include "app/MainCenter/search/search_box.h"
@@ -53,6 +54,7 @@ class MainViewController : public MVView, public MVTextFieldDelegate, public NUV
 
  protected:
   void keyPressEvent(QKeyEvent* event) override;
+  bool focusNextPrevChild(bool next) override;
   void showEvent(QShowEvent* event) override;
   void resizeEvent(QResizeEvent*) override { windowHasResized(); }
 
@@ -66,6 +68,7 @@ class MainViewController : public MVView, public MVTextFieldDelegate, public NUV
   NUVPopover* makePopover();
   void showUnder(NUVPopover* popover, QWidget* button);
   void showUserCard();
+  void closePopovers();
 
   void controlTextDidChange();
   void endSearchEditing();
@@ -83,5 +86,6 @@ class MainViewController : public MVView, public MVTextFieldDelegate, public NUV
   NUVPopover* mLoginPopover = nullptr;
   RecordViewController* mPlayRecordVC = nullptr;
   HotDeliveryCenter* const mDelivery;
+  KeyboardWalk mKeyboard{this};
   kit::EventMonitor mMonitor;
 };

@@ -3,6 +3,7 @@
 #include <QBoxLayout>
 
 #include "app/ComponentCenter/containers/image_views.h"
+#include "app/ComponentCenter/containers/round_avatar.h"
 #include "app/ComponentCenter/controls/buttons.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/ComponentCenter/tabs/channel_buttons.h"
@@ -72,7 +73,9 @@ void TopBar::dressButtons() {
     look.button->setToolTip(look.toolTip);
     look.button->setFixedSize(kButtonSize, kButtonSize);
     look.button->setCursor(Qt::PointingHandCursor);
+    look.button->setFocusPolicy(Qt::TabFocus);
   }
+  searchButton->setFocusPolicy(Qt::NoFocus);  // Return in the field does the same.
   searchButton->bindId = "search";
   subscirbeButton->bindId = "subsribe";
   downloadButton->bindId = "download";

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "app/ComponentCenter/controls/alert.h"
+#include "app/ComponentCenter/controls/popup_look.h"
 #include "app/ComponentCenter/network/service_call.h"
 #include "app/ComponentCenter/settings/file_helper.h"
 #include "app/MainCenter/menu/about_windows.h"
@@ -27,13 +28,6 @@ constexpr qsizetype kMostRecords = 10;
 constexpr int kWidestTitle = 360;
 constexpr char kFeedbackPath[] = "/bwsvip/136/c5597b1a?wh_ttid=pc&fromPage=nuv_feedback";
 constexpr QKeyCombination kQuitKeys = Qt::CTRL | Qt::Key_Q;
-
-constexpr char kLook[] = R"(
-  QMenu { background: palette(base); border: 1px solid rgba(128, 128, 128, 90); padding: 6px 0; }
-  QMenu::item { padding: 6px 24px 6px 18px; }
-  QMenu::item:selected { background: palette(highlight); }
-  QMenu::separator { height: 1px; margin: 6px 0; background: rgba(128, 128, 128, 60); }
-)";
 
 QString recordFile() {
   return NUVFileHelper::homeDirectoryAppendingFilename("recordDataFile.plist");
@@ -76,10 +70,10 @@ AppMenuDelegate::AppMenuDelegate()
 AppMenuDelegate::~AppMenuDelegate() = default;
 
 void AppMenuDelegate::buildMenu() {
-  mMainMenu.setStyleSheet(kLook);
   mMainMenu.addAction("打开文件…", Qt::CTRL | Qt::Key_O, this, &AppMenuDelegate::openFile);
   mMainMenu.addAction("打开网址…", Qt::CTRL | Qt::Key_U, this, &AppMenuDelegate::openNetFile);
   mLocalMenu = mMainMenu.addMenu("最近播放");
+  for (QMenu* menu : {&mMainMenu, mLocalMenu}) popup_look::dress(menu);
   mLocalMenu->addSeparator();
   mNoRecord = mLocalMenu->addAction("没有记录");
   mNoRecord->setEnabled(false);

@@ -6,6 +6,7 @@
 
 #include "app/ComponentCenter/analytics/analytics.h"
 #include "app/ComponentCenter/controls/buttons.h"
+#include "app/ComponentCenter/controls/popup_look.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/ComponentCenter/tabs/channel_buttons.h"
@@ -16,7 +17,6 @@
 namespace {
 
 constexpr int kGapAbove = 10;
-constexpr int kCornerRadius = 8;
 constexpr int kTableInset = 10;
 constexpr int kTitleLeft = 22;
 constexpr int kTitleHeight = 32;
@@ -76,9 +76,9 @@ NUVSearchBox::NUVSearchBox(QWidget* parent)
 
 void NUVSearchBox::initUI() {
   const MVColorManager* colors = MVColorManager::sharedManager();
-  setBackgroundColor(colors->mainBackgroundColor().lighter(125));
-  setBorder(colors->mainBackgroundColor().lighter(175), 1);
-  setCornerRadius(kCornerRadius);
+  setBackgroundColor(popup_look::ground());
+  setBorder(popup_look::line(), 1);
+  setCornerRadius(popup_look::kRadius);
 
   auto* clear = new MVButton(mHistoryContentView);
   clear->setFont(NUVFontManeger::sharedInstance()->fontPingfangRegular12());

@@ -2,11 +2,9 @@
 
 #include <QBoxLayout>
 #include <QLineEdit>
-#include <QPainter>
-#include <QPainterPath>
 #include <QUrl>
 
-#include "app/ComponentCenter/containers/image_additions.h"
+#include "app/ComponentCenter/containers/round_avatar.h"
 #include "app/ComponentCenter/controls/alert.h"
 #include "app/ComponentCenter/controls/image_button.h"
 #include "app/ComponentCenter/controls/text_views.h"
@@ -33,7 +31,7 @@ constexpr QColor kQuietButton(58, 59, 63);
 constexpr int kPanelWidth = 520;
 constexpr int kSpacing = 12;
 constexpr int kMessageFontSize = 16;
-constexpr QSize kAvatarSize(56, 56);
+constexpr int kAvatarSize = 56;
 constexpr QSize kPasswordSize(200, 34);
 constexpr int kAboveControlBar = 56;
 constexpr char kPasswordLook[] =
@@ -64,17 +62,6 @@ MVTextField* makeLine(QWidget* parent, const QString& text, int fontSize, qreal 
   MVTextField* label = makeLabel(parent, text, fontSize, white(alpha));
   label->setAlignment(Qt::AlignCenter);
   return label;
-}
-
-QPixmap roundAvatar(const QImage& image, qreal pixelRatio) {
-  QPixmap avatar(kAvatarSize * pixelRatio);
-  avatar.setDevicePixelRatio(pixelRatio);
-  avatar.fill(Qt::transparent);
-  QPainterPath circle;
-  circle.addEllipse(QRect({}, kAvatarSize));
-  QPainter painter(&avatar);
-  drawImage(painter, QPixmap::fromImage(image), circle, ContentGravity::ResizeAspectFill);
-  return avatar;
 }
 
 }  // namespace
@@ -140,7 +127,7 @@ void MediaErrorViewController::buildErrorView() {
 }
 
 void MediaErrorViewController::buildVipView() {
-  userIconBtn->setFixedSize(kAvatarSize);
+  userIconBtn->setFixedSize(kAvatarSize, kAvatarSize);
   QVBoxLayout* column = columnIn(vipView);
   column->addLayout(centredRow({userIconBtn}));
   for (QWidget* line : {userLogoView, userNameTextField, vipViewTextField}) column->addWidget(line);
@@ -289,7 +276,7 @@ void MediaErrorViewController::updateUserBlock() {
   kit::loadImage(QUrl(info.avatar_large), this,
                  [this, resets = mResets](const QImage& image, const QByteArray&) {
                    if (resets == mResets && !image.isNull())
-                     userIconBtn->setNormalImage(roundAvatar(image, devicePixelRatio()));
+                     userIconBtn->setNormalImage(roundAvatar(image, kAvatarSize));
                  });
 }
 

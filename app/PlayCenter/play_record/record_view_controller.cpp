@@ -2,10 +2,12 @@
 
 #include <QBoxLayout>
 #include <QDebug>
+#include <QPainter>
 
 #include "app/ComponentCenter/analytics/analytics.h"
 #include "app/ComponentCenter/containers/popover.h"
 #include "app/ComponentCenter/controls/image_button.h"
+#include "app/ComponentCenter/controls/popup_look.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/NUVNotification/commands.h"
@@ -24,6 +26,8 @@ constexpr int kRowHeight = 26;
 constexpr int kFewestRows = 3;
 constexpr int kHeadHeight = 36;
 constexpr int kPadding = 12;
+constexpr int kHoverInset = 4;
+constexpr int kHoverRadius = 4;
 
 MVColorManager* colors() { return MVColorManager::sharedManager(); }
 PlayRecordManage* playRecordManage() { return PlayRecordManage::sharedInstance(); }
@@ -45,7 +49,6 @@ PlayRecordCellView::PlayRecordCellView(const NUVPlayLogItemModel& item,
     : userNameTextField(makeLabel(this, item.videoTitle, 13, colors()->moduleTitleColor())),
       progressTextField(makeLabel(this, "", 12, colors()->searchTextColor())),
       delButton(makeImageButton(this, "panel_close", "删除", std::move(deleteAction))) {
-  hoverColor = withAlpha(kHighlightBlue, 0.15);
   setCursor(Qt::PointingHandCursor);
   setToolTip(plainToolTip(item.videoTitle));
   if (item.playpercent >= 0 && item.playpercent <= 100)
@@ -57,11 +60,18 @@ PlayRecordCellView::PlayRecordCellView(const NUVPlayLogItemModel& item,
   row->addWidget(delButton);
 }
 
+void PlayRecordCellView::paintEvent(QPaintEvent*) {
+  if (!isMouseIn()) return;
+  QPainter painter(this);
+  kit::Layer{.background = popup_look::kHover, .cornerRadius = kHoverRadius}.paint(
+      painter, rect().adjusted(kHoverInset, 0, -kHoverInset, 0));
+}
+
 RecordViewController::RecordViewController(QWidget* parent)
     : MVView(parent),
       tableView(new NUVSubClickableTableView(rowsSource(), this)),
       messageLabel(makeLabel(this, "还没有播放记录", 13, colors()->searchTextColor())) {
-  setBackgroundColor(colors()->mainBackgroundColor());
+  setBackgroundColor({});
   messageLabel->setAlignment(Qt::AlignCenter);
   auto* pins = new kit::PinLayout(this);
   pins->pin(makeLabel(this, "播放记录", 12, colors()->searchTextColor()))

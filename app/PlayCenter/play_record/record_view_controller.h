@@ -16,6 +16,9 @@ class PlayRecordCellView : public NUVTableRowView {
   MVTextField* const userNameTextField;  // the video's title
   MVTextField* const progressTextField;
   MVImageButton* const delButton;
+
+ protected:
+  void paintEvent(QPaintEvent*) override;
 };
 
 // The latest plays, for the popover of the main window's history button.

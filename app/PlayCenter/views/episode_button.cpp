@@ -6,7 +6,7 @@
 namespace {
 
 constexpr QRect kCorner(0, 0, 21, 21);
-constexpr int kTextInset = 5;
+constexpr int kTextInset = 12;
 
 }  // namespace
 

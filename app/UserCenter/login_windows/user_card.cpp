@@ -3,10 +3,8 @@
 #include <QApplication>
 #include <QBoxLayout>
 #include <QDialog>
-#include <QPainter>
-#include <QPainterPath>
 
-#include "app/ComponentCenter/containers/image_additions.h"
+#include "app/ComponentCenter/containers/round_avatar.h"
 #include "app/ComponentCenter/controls/buttons.h"
 #include "app/ComponentCenter/controls/qr_code_generator.h"
 #include "app/ComponentCenter/controls/text_views.h"
@@ -20,7 +18,6 @@ namespace {
 
 constexpr int kCardWidth = 208;
 constexpr QMargins kCardMargins(6, 20, 6, 12);
-constexpr int kCardRadius = 8;
 constexpr int kAvatarSize = 64;
 constexpr QSize kBadgeSize(32, 18);
 constexpr QMargins kNameMargins(10, 0, 10, 0);
@@ -38,17 +35,6 @@ QString levelName(const QString& mmid) {
 
 }  // namespace
 
-QPixmap roundAvatar(const QImage& picture, int size) {
-  QPixmap avatar(QSize(size, size) * qApp->devicePixelRatio());
-  avatar.setDevicePixelRatio(qApp->devicePixelRatio());
-  avatar.fill(Qt::transparent);
-  QPainterPath circle;
-  circle.addEllipse(0, 0, size, size);
-  QPainter painter(&avatar);
-  drawImage(painter, QPixmap::fromImage(picture), circle, ContentGravity::ResizeAspectFill);
-  return avatar;
-}
-
 QPixmap memberBadge(const QImage& picture) {
   if (picture.isNull()) return {};
   QPixmap badge = QPixmap::fromImage(picture.scaled(kBadgeSize * qApp->devicePixelRatio(),
@@ -59,8 +45,7 @@ QPixmap memberBadge(const QImage& picture) {
 
 UserInfoViewController::UserInfoViewController(QWidget* parent) : MVView(parent) {
   const UserManager* user = UserManager::sharedInstance();
-  setBackgroundColor(MVColorManager::sharedManager()->searchBackgroundColor());
-  setCornerRadius(kCardRadius);
+  setBackgroundColor({});
   auto* exptimeLabel = new QLabel(expiryText(user->mmid, user->vipExptime), this);
   exptimeLabel->setAlignment(Qt::AlignCenter);
   exptimeLabel->setFont(NUVFontManeger::sharedInstance()->fontPingfangRegular12());

@@ -5,8 +5,6 @@
 
 class QLabel;
 
-// The picture cut to a circle of this size, sharp on any screen.
-QPixmap roundAvatar(const QImage& picture, int size);
 // The membership icon in its own shape, at the size for a line of text.
 QPixmap memberBadge(const QImage& picture);
 

@@ -1,0 +1,135 @@
+#include "app/ComponentCenter/controls/keyboard_walk.h"
+
+#include <QApplication>
+#include <QLineEdit>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QScrollArea>
+
+#include "app/ComponentCenter/controls/theme.h"
+#include "app/ComponentCenter/controls/view_additions.h"
+#include "app/kit/layer.h"
+
+namespace {
+
+// Around what comes into view, so that a poster's titles come along.
+constexpr int kRoomAround = 60;
+constexpr int kRingWidth = 2;
+constexpr int kRingGap = 2;
+constexpr int kRingRadius = 8;
+
+// It lies in what scrolls with the stop, and is whole also where that reaches the edges.
+class Ring : public QWidget {
+ public:
+  Ring(QWidget* stop, QWidget* view) : QWidget(scrolledWith(stop, view)), mStop(stop) {
+    setAttribute(Qt::WA_TransparentForMouseEvents);
+    stop->installEventFilter(this);
+    follow();
+    show();
+  }
+
+ protected:
+  bool eventFilter(QObject*, QEvent* event) override {
+    if (event->type() == QEvent::Move || event->type() == QEvent::Resize) follow();
+    return false;
+  }
+  void paintEvent(QPaintEvent*) override {
+    QPainter painter(this);
+    kit::Layer{.borderColor = MVColorManager::sharedManager()->channelSelectedTitleColor(),
+               .borderWidth = kRingWidth,
+               .cornerRadius = kRingRadius}
+        .paint(painter, rect());
+  }
+
+ private:
+  static QWidget* scrolledWith(QWidget* stop, QWidget* view) {
+    for (QWidget* each = stop->parentWidget(); each != view; each = each->parentWidget()) {
+      if (const auto* area = qobject_cast<QScrollArea*>(each)) return area->widget();
+    }
+    return view;
+  }
+
+  void follow() {
+    constexpr int kOut = kRingGap + kRingWidth;
+    const QRect box(mStop->mapTo(parentWidget(), QPoint()), mStop->size());
+    setGeometry(box.adjusted(-kOut, -kOut, kOut, kOut) & parentWidget()->rect());
+  }
+
+  QWidget* const mStop;
+};
+
+// What can be seen and used of a view's parts, in the order of reading. Qt's own order is that of
+// making, and a page makes its posters as the viewer comes near them.
+QList<QWidget*> partsInOrder(const QWidget* view) {
+  const QList<QWidget*> all = view::subviews(view);
+  QList<QWidget*> parts;
+  for (auto each = all.begin(); each != all.end(); ++each) {
+    const QRect frame = (*each)->geometry();
+    // A page may lie under another, and a line of posters may go on beyond its room.
+    const bool isCovered = std::any_of(each + 1, all.end(), [&](const QWidget* above) {
+      return above->isVisible() && !above->testAttribute(Qt::WA_TransparentForMouseEvents) &&
+             above->geometry().contains(frame);
+    });
+    const bool isUsable = (*each)->isVisible() && (*each)->isEnabled();
+    if (isUsable && !isCovered && view->rect().intersects(frame)) parts.append(*each);
+  }
+  std::ranges::stable_sort(parts, {},
+                           [](QWidget* part) { return std::pair(part->y(), part->x()); });
+  return parts;
+}
+
+// `from` is among them wherever the focus is.
+void findStops(const QWidget* view, const QWidget* from, QList<QWidget*>& stops) {
+  for (QWidget* part : partsInOrder(view)) {
+    const bool isStop = (part->focusPolicy() & Qt::TabFocus) && !part->focusProxy();
+    if (isStop || part == from) stops.append(part);
+    findStops(part, from, stops);
+  }
+}
+
+}  // namespace
+
+KeyboardWalk::KeyboardWalk(QWidget* view) : mView(view) {
+  connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
+    // Another window gives the focus back.
+    if (now && now != mStop && now->window() == mView->window()) delete mRing;
+  });
+}
+
+void KeyboardWalk::step(bool forwards) {
+  const QWidget* from = mView->focusWidget();
+  QList<QWidget*> stops;
+  findStops(mView, from, stops);
+  if (stops.isEmpty()) return;
+  const qsizetype count = stops.size();
+  const qsizetype place = stops.indexOf(from);
+  const qsizetype before = place < 0 && !forwards ? 0 : place;
+  QWidget* stop = stops[(before + (forwards ? 1 : count - 1)) % count];
+  stop->setFocus(forwards ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+  for (QWidget* each = stop; each; each = each->parentWidget()) {
+    if (auto* area = qobject_cast<QScrollArea*>(each))
+      area->ensureWidgetVisible(stop, kRoomAround, kRoomAround);
+  }
+  showRing(stop);
+}
+
+void KeyboardWalk::showRing(QWidget* stop) {
+  delete mRing;
+  mStop = stop;
+  // An input field has its box around it.
+  mRing = new Ring(qobject_cast<QLineEdit*>(stop) ? stop->parentWidget() : stop, mView);
+  connect(stop, &QObject::destroyed, mRing, [this] { delete mRing; });
+}
+
+bool KeyboardWalk::click() const {
+  const QPointer<QWidget> stop = mView->focusWidget();
+  if (!stop || stop->focusPolicy() != Qt::TabFocus) return false;
+  // With the mouse's events, as that is what all of these views understand.
+  const QPointF middle = QRectF(stop->rect()).center();
+  const QPointF onScreen = stop->mapToGlobal(middle);
+  QMouseEvent press(QEvent::MouseButtonPress, middle, onScreen, Qt::LeftButton, Qt::LeftButton, {});
+  QMouseEvent release(QEvent::MouseButtonRelease, middle, onScreen, Qt::LeftButton, {}, {});
+  QCoreApplication::sendEvent(stop, &press);
+  if (stop) QCoreApplication::sendEvent(stop, &release);
+  return true;
+}
