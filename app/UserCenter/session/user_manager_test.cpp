@@ -2,6 +2,8 @@
 
 #include "app/ComponentCenter/network/open_api_plugin.h"
 #include "app/ComponentCenter/settings/data_manager.h"
+#include "app/NUVNotification/commands.h"
+#include "sdk/kit/notifications.h"
 #include "service/local_service.h"
 #include "tests/qt_main/test_window.h"
 #include "tests/support/temp_folder.h"
@@ -34,6 +36,33 @@ TEST(UserManager, AnswersThatArriveAfterTheLogoutBringNothingBack) {
   EXPECT_EQ(user->user_info.stoken + user->user_info.mvtk, "");
   EXPECT_EQ(THDataManager::sharedManager()->exportWithObjectForKey("user_mvtk").toString(), "");
   for (const http::Cookie& cookie : http::allCookies()) EXPECT_FALSE(cookie.name.startsWith("P_"));
+}
+
+TEST(UserManager, TellsWhoHasSignedInThoughTheMembershipIsUnknown) {
+  service::LocalService service;
+  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
+  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
+                                              VNAFNetworking2Plugin::kRequestType);
+  UserManager::reSet();
+  service.script("mirvo.premiums.show.valid.member.nuv", {.status = 500});
+  QObject listener;
+  QStringList names;
+  kit::Notifications::observe(commands::kUserStatusRefresh, &listener, [&](const QVariant& user) {
+    names << user.toMap()[command_keys::kNick].toString();
+  });
+  const auto ann = service.viewers().signIn("Ann", true);
+  UserManager::requestLoginToken({{"stoken", ann.stoken().c_str()},
+                                  {"ptoken", ann.ptoken().c_str()},
+                                  {"mvtk", ann.mvtk().c_str()}},
+                                 nullptr, nullptr);
+  ASSERT_TRUE(support::runUntil([&] { return !names.isEmpty(); }));
+
+  // Later failures are no news.
+  bool failed = false;
+  UserManager::userInfoDetailWithCompletion([&](bool succeeded) { failed = !succeeded; });
+  ASSERT_TRUE(support::runUntil([&] { return failed; }));
+  EXPECT_EQ(names, QStringList{"Ann"});
+  UserManager::reSet();
 }
 
 TEST(UserManager, AKeyringThatGivesNothingDoesNotEndTheAutomaticLogin) {
