@@ -88,8 +88,18 @@ QWidget* CMSChannelViewController::viewForRow(int row) {
   return button;
 }
 
-void CMSChannelViewController::channelClick(int row) {
+void CMSChannelViewController::setCovered(bool covered) {
+  mIsCovered = covered;
+  select(mSelectedRow);
+}
+
+void CMSChannelViewController::select(int row) {
+  mSelectedRow = row;
   for (CMSChannelButton* button : std::as_const(mChannelBtnArray))
-    button->setSelected(button->tag == row);
+    button->setSelected(!mIsCovered && button->tag == row);
+}
+
+void CMSChannelViewController::channelClick(int row) {
+  select(row);
   if (delegate) delegate->loadSecondChannelView(cmsChannelVM->secondChannel(row));
 }

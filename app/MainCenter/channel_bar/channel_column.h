@@ -33,6 +33,9 @@ class CMSChannelViewController : public QWidget {
  public:
   explicit CMSChannelViewController(QWidget* parent = nullptr);
 
+  // While a page covers all channels, none is marked.
+  void setCovered(bool covered);
+
   kit::Weak<CMSChannelViewDelegate> delegate;
   CMSChannelViewModel* const cmsChannelVM;
   CMSChannelView* const channelView;
@@ -42,7 +45,10 @@ class CMSChannelViewController : public QWidget {
   QWidget* viewForRow(int row);
   void loadFirstChannel() { channelClick(0); }
   void channelClick(int row);
+  void select(int row);
 
   bool mHaveFirstAppear = false;
+  bool mIsCovered = false;
+  int mSelectedRow = 0;
   QMap<int, QPointer<CMSChannelButton>> mChannelBtnArray;  // by row
 };
