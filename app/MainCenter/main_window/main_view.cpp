@@ -102,6 +102,9 @@ void MainViewController::loadUI() {
   bar.searchField->mvDelegate = this;
   searchBox->delegate = this;
   connect(bar.searchField, &QLineEdit::textEdited, this, &Self::controlTextDidChange);
+  cmsContainerVC->searchedWordChanged = [&bar](const QString& word) {
+    bar.searchField->setText(word);
+  };
 }
 
 void MainViewController::setupNotification() {
