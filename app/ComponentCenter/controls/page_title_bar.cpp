@@ -30,7 +30,7 @@ PageTitleBar::PageTitleBar(std::function<void()> close, QWidget* parent)
   connect(closeButton, &QAbstractButton::clicked, this, std::move(close));
 
   auto* row = new QHBoxLayout(this);
-  row->setContentsMargins(16, 0, 6, 0);
+  row->setContentsMargins(24, 0, 6, 0);
   row->addWidget(mTitle, 1);
   row->addWidget(closeButton);
 }
