@@ -138,10 +138,12 @@ void CredentialStore::whenKnown(const QStringList& keys, QObject* context,
 void CredentialStore::read(const QString& key) {
   if (mKnown.contains(key) || mAsked.contains(key)) return;
   mAsked.insert(key);
+  const auto answered = [this, key](const QString& secret, bool) {
+    kit::postToMain([=, this] { takeAnswer(key, secret); });
+  };
   ask({.key = key,
        .makeJob = [service = serviceName()] { return new QKeychain::ReadPasswordJob(service); },
-       .finished = [this, key](const QString& secret,
-                               bool) { kit::postToMain([=, this] { takeAnswer(key, secret); }); }});
+       .finished = answered});
 }
 
 void CredentialStore::takeAnswer(const QString& key, const QString& secret) {
