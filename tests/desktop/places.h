@@ -32,7 +32,7 @@ constexpr Area kFilterRows{700, 160, 250, 160};
 constexpr Area kFilterPosters[] = {{140, 400, 150, 180}, {695, 400, 150, 180}};
 constexpr Area kFirstSearchHit{165, 230, 140, 120};
 constexpr Area kFirstInHistory{930, 96, 100, 18};
-constexpr Area kFirstDownload{160, 140, 190, 60};
+constexpr Area kFirstDownload{160, 176, 190, 60};
 }  // namespace main_window
 
 namespace play_window {

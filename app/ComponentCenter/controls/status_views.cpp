@@ -115,7 +115,9 @@ NUVNetworkErrorView::NUVNetworkErrorView(QWidget* parent) : MVView(parent) {
   picture->setPixmap(kit::icon(kit::Icon::CloudOff, colors.scrollerColor(), kErrorIconSize));
   auto* message = new MVTextField(AddressOf(services::kContent)
                                       ? "网络连接失败，请检查网络后重试"
-                                      : "还没有可用的服务地址，请在 services.json 中设置后重试");
+                                      : "还没有可用的服务地址，请在 services.json 中设置后重试\n"
+                                        "本地影片可按 Ctrl+O 打开");
+  message->setAlignment(Qt::AlignCenter);
   message->setFont(NUVFontManeger::sharedInstance()->fontPingfangRegular14());
   message->setTextColor(colors.moduleSubtitleColor());
   QAbstractButton* button = refreshButton(colors);

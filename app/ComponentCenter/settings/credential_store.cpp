@@ -3,6 +3,9 @@
 #include <qt6keychain/keychain.h>
 
 #include <QCoreApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusMetaType>
 #include <QThread>
 
 #include <algorithm>
@@ -21,38 +24,82 @@ QString serviceName() {
   return "Mirvo " + QString::fromStdString(FolderPath(ProductFolder::kData));
 }
 
-// The keyring's library needs an event loop, and some of its calls block.
-QObject* keyringThread() {
-  static QObject* const resident = [] {
+// For libsecret, a keyring that the user leaves locked is one without the entry.
+bool staysLocked(const QString& service, const QString& key) {
+  using Attributes = QMap<QString, QString>;
+  qDBusRegisterMetaType<Attributes>();
+  auto search =
+      QDBusMessage::createMethodCall("org.freedesktop.secrets", "/org/freedesktop/secrets",
+                                     "org.freedesktop.Secret.Service", "SearchItems");
+  search.setAutoStartService(false);
+  search << QVariant::fromValue(Attributes{{"server", service}, {"user", key}});
+  const QDBusMessage answer = QDBusConnection::sessionBus().call(search);
+  return !qdbus_cast<QList<QDBusObjectPath>>(answer.arguments().value(1)).isEmpty();
+}
+
+bool isRefusal(const QKeychain::Job& job) {
+  if (job.error() != QKeychain::EntryNotFound) return job.error() != QKeychain::NoError;
+  return qobject_cast<const QKeychain::ReadPasswordJob*>(&job) &&
+         staysLocked(job.service(), job.key());
+}
+
+struct Request {
+  QString key = {};
+  std::function<QKeychain::Job*()> makeJob = {};  // Without it the request only waits for its turn.
+  bool isRemoval = false;                         // which asks the user nothing
+  std::function<void(const QString& secret, bool isRefused)> finished;
+};
+
+// Takes one request after the other. Once the user or the desktop has refused one, only removals
+// are tried, so that nobody is asked again for each secret.
+class Keyring : public QObject {
+ public:
+  void add(Request request) {
+    mWaiting.append(std::move(request));
+    if (mWaiting.size() == 1) startNext();
+  }
+
+ private:
+  void startNext() {
+    while (!mWaiting.isEmpty()) {
+      const Request& next = mWaiting.first();
+      if (next.makeJob && (!mIsRefused || next.isRemoval)) return start(next);
+      finish({});
+    }
+  }
+
+  void start(const Request& request) {
+    QKeychain::Job* job = request.makeJob();  // deletes itself
+    job->setKey(request.key);
+    connect(job, &QKeychain::Job::finished, this, [this, job] {
+      if (isRefusal(*job)) {
+        qWarning("keyring: %s: %s", qUtf8Printable(job->key()), qUtf8Printable(job->errorString()));
+        mIsRefused = true;
+      }
+      const auto* read = qobject_cast<QKeychain::ReadPasswordJob*>(job);
+      finish(read && job->error() == QKeychain::NoError ? read->textData() : QString());
+      startNext();
+    });
+    job->start();
+  }
+
+  void finish(const QString& secret) { mWaiting.takeFirst().finished(secret, mIsRefused); }
+
+  QList<Request> mWaiting;  // the first is at work
+  bool mIsRefused = false;
+};
+
+// On a thread of its own: the keyring's library needs an event loop, and some of its calls block.
+void ask(Request request) {
+  static Keyring* const keyring = [] {
     auto* thread = new QThread;
     thread->setObjectName("keyring");
-    auto* object = new QObject;
+    auto* object = new Keyring;
     object->moveToThread(thread);
     thread->start();
     return object;
   }();
-  return resident;
-}
-
-QString resultOf(QKeychain::Job* job) {
-  if (job->error() == QKeychain::EntryNotFound) return {};
-  if (job->error() != QKeychain::NoError) {
-    qWarning("keyring: %s: %s", qUtf8Printable(job->key()), qUtf8Printable(job->errorString()));
-    return {};
-  }
-  const auto* read = qobject_cast<QKeychain::ReadPasswordJob*>(job);
-  return read ? read->textData() : QString();
-}
-
-// Jobs run in order. Both functions are called on the keyring's thread.
-void startJob(const QString& key, std::function<QKeychain::Job*()> makeJob,
-              std::function<void(const QString&)> finished) {
-  QMetaObject::invokeMethod(keyringThread(), [=] {
-    QKeychain::Job* job = makeJob();  // deletes itself
-    job->setKey(key);
-    QObject::connect(job, &QKeychain::Job::finished, job, [=] { finished(resultOf(job)); });
-    job->start();
-  });
+  QMetaObject::invokeMethod(keyring, [request = std::move(request)] { keyring->add(request); });
 }
 
 QKeychain::Job* changeJob(const QString& service, const QString& secret) {
@@ -91,11 +138,12 @@ void CredentialStore::whenKnown(const QStringList& keys, QObject* context,
 void CredentialStore::read(const QString& key) {
   if (mKnown.contains(key) || mAsked.contains(key)) return;
   mAsked.insert(key);
-  startJob(
-      key, [service = serviceName()] { return new QKeychain::ReadPasswordJob(service); },
-      [this, key](const QString& secret) {
-        kit::postToMain([=, this] { takeAnswer(key, secret); });
-      });
+  const auto answered = [this, key](const QString& secret, bool) {
+    kit::postToMain([=, this] { takeAnswer(key, secret); });
+  };
+  ask({.key = key,
+       .makeJob = [service = serviceName()] { return new QKeychain::ReadPasswordJob(service); },
+       .finished = answered});
 }
 
 void CredentialStore::takeAnswer(const QString& key, const QString& secret) {
@@ -108,10 +156,17 @@ void CredentialStore::setSecret(const QString& key, const QString& secret) {
   mKnown.insert(key, secret);
   const auto done = std::make_shared<std::promise<void>>();
   mLatestChange = done->get_future();
-  startJob(
-      key, [service = serviceName(), secret] { return changeJob(service, secret); },
-      [done](const QString&) { done->set_value(); });
+  ask({.key = key,
+       .makeJob = [service = serviceName(), secret] { return changeJob(service, secret); },
+       .isRemoval = secret.isNull(),
+       .finished = [done](const QString&, bool) { done->set_value(); }});
   emit knowsMore();
+}
+
+void CredentialStore::whenChangesEnd(std::function<void(bool areKept)> ended) {
+  ask({.finished = [ended = std::move(ended)](const QString&, bool isRefused) {
+    kit::postToMain([=] { ended(!isRefused); });
+  }});
 }
 
 // A user who signs out and quits must leave no token behind.

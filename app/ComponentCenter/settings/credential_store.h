@@ -8,11 +8,8 @@
 #include <functional>
 #include <future>
 
-namespace QKeychain {
-class Job;
-}
-
-// Tokens and passwords, kept in the desktop's keyring; without one they live in memory only.
+// Tokens and passwords, kept in the desktop's keyring. Without one, or once it has refused, they
+// live in memory only.
 // Main thread only. No call waits for the keyring, which may be locked for as long as the user
 // likes; only the application's end waits some seconds for changes that are still on their way.
 class CredentialStore : public QObject {
@@ -28,6 +25,8 @@ class CredentialStore : public QObject {
   QString secret(const QString& key) const { return mKnown.value(key); }
   // The null text removes it. It is known from now on.
   void setSecret(const QString& key, const QString& secret);
+  // Calls from the event loop once the keyring has answered to all changes so far.
+  static void whenChangesEnd(std::function<void(bool areKept)> ended);
 
  signals:
   void knowsMore();

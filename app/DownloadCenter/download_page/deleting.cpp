@@ -14,8 +14,9 @@ using Page = MediaDownloadViewController;
 
 namespace {
 
+// In the episode window while that is open.
 void confirm(Page* page, const QString& question, std::function<void()> action) {
-  showAlertWithMessageText("提示", question, "取消", "确定", page, nullptr,
+  showAlertWithMessageText("提示", question, "取消", "确定", page->showTaskCollection, nullptr,
                            [guard = QPointer(page), action = std::move(action)] {
                              if (guard) action();
                            });
@@ -24,7 +25,8 @@ void confirm(Page* page, const QString& question, std::function<void()> action) 
 }  // namespace
 
 void Page::clickDelButton() {
-  if (!taskArray().isEmpty()) confirm(this, "是否全部清空", [this] { cleanAllDownloads(); });
+  if (taskArray().isEmpty()) return;
+  confirm(this, "是否全部清空\n已下载的影片会从磁盘上删除", [this] { cleanAllDownloads(); });
 }
 
 void Page::cleanAllDownloads() {
@@ -47,7 +49,8 @@ void Page::deleteTask(const TaskPtr& task) {
 }
 
 void Page::deleteTask(const TaskPtr& task, bool remind) {
-  if (remind && task->hasEpisodes()) {
+  const bool losesFilm = task->hasEpisodes() || task->taskState() == task_states::kFinished;
+  if (remind && losesFilm) {
     return confirm(this, "是否删除节目", [this, task] { deleteTask(task, false); });
   }
   whenDaemonIsReady([this, task] {

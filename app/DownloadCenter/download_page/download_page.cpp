@@ -4,6 +4,7 @@
 #include <QGraphicsOpacityEffect>
 
 #include "app/ComponentCenter/controls/custom_button.h"
+#include "app/ComponentCenter/controls/page_title_bar.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/DownloadCenter/download_page/download_folders.h"
@@ -123,7 +124,10 @@ void Page::loadUI() {
       {deleteBtn, "delete_all_button", "全部清空", &Page::clickDelButton},
       {openFolderBtn, "oepnFolder", "打开文件夹", &Page::clickOpenFolderButton},
   };
+  auto* titleBar = new PageTitleBar([this] { closeBtnClick(); }, this);
+  titleBar->setTitle("下载");
   auto* pins = new kit::PinLayout(this);
+  pins->pin(titleBar).left().top().right().height(PageTitleBar::kHeight);
   for (const auto& tool : tools) {
     const QPixmap image = kit::image(tool.image);
     tool.button->setNormalImage(image);
@@ -136,7 +140,7 @@ void Page::loadUI() {
     tool.button->resize(image.deviceIndependentSize().toSize());
     addTitle(tool.button, tool.title);
     pins->pin(tool.button)
-        .top(kToolbarTop)
+        .below(titleBar, kToolbarTop)
         .width(tool.button->width())
         .height(tool.button->height());
   }

@@ -7,6 +7,7 @@
 #include <QDialog>
 #include <QDir>
 #include <QJsonDocument>
+#include <QPushButton>
 #include <QTest>
 
 #include <csignal>
@@ -53,6 +54,14 @@ QVariantMap store() {
 QStringList segmentFiles() { return QDir(download_folders::segments()).entryList(QDir::Files); }
 
 void click(QWidget* button) { QTest::mouseClick(button, Qt::LeftButton); }
+
+// Deleting takes the film from the disk, so the viewer is asked.
+void clickAndConfirm(QWidget* button) {
+  click(button);
+  QWidget* question = QApplication::activeModalWidget();
+  ASSERT_TRUE(question && question != button->window());
+  click(question->findChildren<QPushButton*>().at(0));
+}
 
 class Downloads : public testing::Test {
  protected:
@@ -126,9 +135,7 @@ TEST_F(Downloads, PickedEpisodesBecomeOneRowAndPlayWhenFinished) {
   }
   click(cell(0)->shadowView);
   ASSERT_TRUE(mPage->showWndControl);
-  click(mPage->showTaskCollection->cells()[0]->delBtn);
-  // The second half of a double click, on the cell that has moved up.
-  QTest::mouseDClick(mPage->showTaskCollection->cells()[0]->delBtn, Qt::LeftButton);
+  clickAndConfirm(mPage->showTaskCollection->cells()[0]->delBtn);
   EXPECT_FALSE(QFile::exists(videos[0]->file_path));
   EXPECT_EQ(cell(0)->currentDownloadedEpisodeLabel->text(), "2/3");
   click(mPage->showTaskCollection->cells()[0]->shadowView);
@@ -205,6 +212,8 @@ TEST_P(StoreDamaged, EveryRowCanStillBeDeletedOrFinished) {
   AWAIT(count(GetParam() == "twice" ? kPaused : kFailed) == 2);
   const QStringList before = segmentFiles();
   click(cell(1)->delBtn);
+  // The second half of a double click, on the cell that would have moved up.
+  QTest::mouseDClick(cell(0)->delBtn, Qt::LeftButton);
   const QString kept = mPage->videoArray.at(0)->downurl;
   for (const QVariant& task : tasks) {
     if (task.toMap()["url"] != kept) continue;
@@ -359,7 +368,7 @@ TEST_F(Downloads, AFilmsSubtitleComesAndGoesWithIt) {
   AWAIT(count(kFinished) == 1 && !folder.entryList({"*.srt"}).isEmpty());
   const QString film = QFileInfo(mPage->videoArray[0]->file_path).completeBaseName();
   EXPECT_EQ(folder.entryList({"*.srt"}), QStringList(film + ".0.字幕.srt"));
-  click(cell(0)->delBtn);
+  clickAndConfirm(cell(0)->delBtn);
   EXPECT_THAT(folder.entryList({"*.srt", "*.qvx"}), testing::IsEmpty());
 }
 

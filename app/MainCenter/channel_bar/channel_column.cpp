@@ -96,10 +96,15 @@ void CMSChannelViewController::followNewList() {
   delegate->isPageCovered() ? select(kNoRow) : loadFirstChannel();
 }
 
+void CMSChannelViewController::setCovered(bool covered) {
+  mIsCovered = covered;
+  select(mSelectedRow);
+}
+
 void CMSChannelViewController::select(int row) {
   mSelectedRow = row;
   for (CMSChannelButton* button : std::as_const(mChannelBtnArray))
-    button->setSelected(button->tag == row);
+    button->setSelected(!mIsCovered && button->tag == row);
 }
 
 void CMSChannelViewController::channelClick(int row) {

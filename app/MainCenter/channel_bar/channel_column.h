@@ -38,6 +38,9 @@ class CMSChannelViewController : public QWidget {
  public:
   explicit CMSChannelViewController(QWidget* parent = nullptr);
 
+  // While a page covers all channels, none is marked.
+  void setCovered(bool covered);
+
   kit::Weak<CMSChannelViewDelegate> delegate;
   CMSChannelViewModel* const cmsChannelVM;
   CMSChannelView* const channelView;
@@ -51,6 +54,7 @@ class CMSChannelViewController : public QWidget {
   void followNewList();
 
   bool mHaveFirstAppear = false;
+  bool mIsCovered = false;
   int mSelectedRow = 0;
   QMap<int, QPointer<CMSChannelButton>> mChannelBtnArray;  // by row
 };

@@ -9,6 +9,11 @@ class CMSSecondChannelViewController;
 
 class CMSSecondChannelViewControllerDeleagte {
  public:
+  // The strip itself never calls these two.
+  virtual void secondChannelViewControllerTotalHeightDidChanged(
+      CMSSecondChannelViewController* /*controller*/, qreal /*height*/) {}
+  virtual void secondChannelViewControllerDidUpdateRequestParams(
+      CMSSecondChannelViewController* /*controller*/, const QVariantMap& /*params*/) {}
   // Index 0 stands for the channel's own page.
   virtual void secondChannelViewControllerDidChangeFilterItem(
       CMSSecondChannelViewController* controller, const CMSFilterItem& item,

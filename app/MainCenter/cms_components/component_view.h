@@ -38,6 +38,8 @@ class CMSComponentView : public QWidget {
   QList<CMSItemView*> visibleItemViews() const;
   // Reports the visible items whose position codes are not in the set, and returns them.
   ItemViewModels reportExposureItemsWithReportedObjs(const QSet<QString>& reported) const;
+  // For a component that can show another source in place. None can.
+  virtual void changeDisplaySource() {}
 
  protected:
   virtual void loadSubviews() = 0;

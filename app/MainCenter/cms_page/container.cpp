@@ -3,6 +3,8 @@
 #include <QOpenGLContext>
 #include <QOpenGLWidget>
 
+#include <ranges>
+
 #include "app/ComponentCenter/settings/data_manager.h"
 #include "app/ComponentCenter/settings/settings_keys.h"
 #include "app/ComponentCenter/web/web_view.h"
@@ -41,6 +43,7 @@ CMSContainerViewController::CMSContainerViewController(QWidget* parent)
   channelVC->delegate = this;
   secondChannelView->delegate = this;
   mediaDownloadVC->hide();
+  mediaDownloadVC->installEventFilter(this);
   // Qt rebuilds a window that gets its first web view while it is shown, unless it had such a
   // child.
   const QOpenGLContext* openGL = QOpenGLContext::globalShareContext();
@@ -83,9 +86,9 @@ void CMSContainerViewController::setupNotification() {
   on(commands::kNormalScreenPlay, [this] { normalScreenPlay(); });
   on(commands::kUserStatusRefresh, [this] { loadCookieComplete(); });
   on(commands::kLogout, [this] { cleanCookieAfterLogout(); });
-  on(commands::kCMSLoadBegin, [this] { loadIndicator->startLoading(); });
-  on(commands::kCMSLoadFinish, [this] { loadIndicator->endLoading(); });
-  on(commands::kCMSLoadError, [this] { loadIndicator->errorLoading(); });
+  on(commands::kCMSLoadBegin, [this] { takeLoadNotice(true, &LoadIndicator::startLoading); });
+  on(commands::kCMSLoadFinish, [this] { takeLoadNotice(false, &LoadIndicator::endLoading); });
+  on(commands::kCMSLoadError, [this] { takeLoadNotice(false, &LoadIndicator::errorLoading); });
   on(commands::kPrismoRefresh,
      [this] { mUseOldSecondChannel = usesOldSecondChannel(mUseOldSecondChannel); });
   kit::Notifications::observe(networkChangeNotification, this, [this](const QVariant& statuses) {
@@ -136,8 +139,7 @@ void CMSContainerViewController::loadH5Channel(const QString& url, const QString
 }
 
 bool CMSContainerViewController::showsNativeChannel(const QString& channelId) const {
-  return !showsFloatingPage() && mediaDownloadVC->isHidden() && !cmsVC->isHidden() &&
-         !cmsVC->showsError() && cmsVC->currentChangeParam == channelId;
+  return pageInView() == cmsVC && !cmsVC->showsError() && cmsVC->currentChangeParam == channelId;
 }
 
 void CMSContainerViewController::switchContainerViewPage(PageType kind) {
@@ -160,10 +162,45 @@ void CMSContainerViewController::switchContainerViewPage(PageType kind) {
 
 void CMSContainerViewController::coverWith(QWidget* page) {
   normalScreenPlay();
-  loadIndicator->remove();
   mAreaPins->pin(page).fill();
   page->raise();
   page->show();
+  pageInViewChanged();
+}
+
+// The last in the stack, if it is one that can cover the others.
+QWidget* CMSContainerViewController::pageInView() const {
+  for (QObject* page : containerView->children() | std::views::reverse) {
+    if (page == mediaDownloadVC && !mediaDownloadVC->isHidden()) return mediaDownloadVC;
+    if (page == mWebFloatVC && showsFloatingPage()) return mWebFloatVC;
+  }
+  return cmsVC->isHidden() ? static_cast<QWidget*>(mCmsWebView) : cmsVC;
+}
+
+void CMSContainerViewController::pageInViewChanged() {
+  const QWidget* page = pageInView();
+  loadIndicator->remove();
+  if (page == cmsVC && mIsCmsLoading) loadIndicator->startLoading();
+  channelVC->setCovered(page == mediaDownloadVC || page == mWebFloatVC);
+
+  const QString word = page == mWebFloatVC ? mSearchedWord : "";
+  if (std::exchange(mShownWord, word) != word && searchedWordChanged) searchedWordChanged(word);
+}
+
+// A page that is covered, or that another channel's has replaced, says nothing.
+void CMSContainerViewController::takeLoadNotice(bool isLoading, void (LoadIndicator::*show)()) {
+  mIsCmsLoading = isLoading;
+  if (pageInView() == cmsVC) (loadIndicator->*show)();
+}
+
+bool CMSContainerViewController::eventFilter(QObject* page, QEvent* event) {
+  if (event->type() == QEvent::HideToParent) pageInViewChanged();
+  if (page != mFullScreenView || event->type() != QEvent::Close) return false;
+  // Closing the full screen's window brings the page back.
+  event->ignore();
+  QMetaObject::invokeMethod(this, &CMSContainerViewController::normalScreenPlay,
+                            Qt::QueuedConnection);
+  return true;
 }
 
 // Qt hands the focus of a page that goes to whatever comes next. That is the search field, which
@@ -186,11 +223,11 @@ void CMSContainerViewController::refreshCurrentPage() {
 // The blank page that a closed floating page loads is nothing to tell of.
 void CMSContainerViewController::startLoading() {
   mFloatHasFailed = false;
-  if (showsFloatingPage()) loadIndicator->startLoading();
+  if (pageInView() == mWebFloatVC) loadIndicator->startLoading();
 }
 
 void CMSContainerViewController::endLoading() {
-  if (showsFloatingPage() && !mFloatHasFailed) loadIndicator->endLoading();
+  if (pageInView() == mWebFloatVC && !mFloatHasFailed) loadIndicator->endLoading();
 }
 
 void CMSContainerViewController::networkChanged(const QVariantList& statuses) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include "app/MainCenter/channel_bar/channel_column.h"
@@ -47,6 +48,8 @@ class CMSContainerViewController : public QWidget,
   CMSViewController* const cmsVC;
   MediaDownloadViewController* const mediaDownloadVC;  // works while it is hidden too
   LoadIndicator* const loadIndicator;
+  // Gets the word of the search results when they come into view, and the empty text when they go.
+  std::function<void(const QString& word)> searchedWordChanged;
 
  private:
   enum PageType { kNativePage = 0, kWebPage = 1, kNoPage = 2 };
@@ -55,6 +58,9 @@ class CMSContainerViewController : public QWidget,
   void updateLayout();
   void switchContainerViewPage(PageType kind);
   void coverWith(QWidget* page);
+  QWidget* pageInView() const;
+  void pageInViewChanged();
+  void takeLoadNotice(bool isLoading, void (LoadIndicator::*show)());
   void loadDownloadPage();
   void networkChanged(const QVariantList& statuses);
   void loadCookieComplete();
@@ -70,12 +76,12 @@ class CMSContainerViewController : public QWidget,
   void goFloatNotificationAction(const QString& url);
   void searchPage(const QString& key);
   void subscribePage();
-  void loadFloatingPage(const QString& address);
+  void loadFloatingPage(const QString& address, const QString& searchedWord = "");
   bool showsFloatingPage() const { return mWebFloatVC && !mWebFloatVC->isHidden(); }
   void fullScreenPlay();
   void normalScreenPlay();
   void cleanCookieAfterLogout();
-  bool eventFilter(QObject* fullScreenView, QEvent* event) override;
+  bool eventFilter(QObject* page, QEvent* event) override;
 
   kit::PinLayout* const mAreaPins;
   kit::PinLayout* const mPagePins;
@@ -88,6 +94,9 @@ class CMSContainerViewController : public QWidget,
   QString mWebChannelHost;              // obeyed like the service's own
   QString mCmsVvSource;
   QString mFloatVvSource;
+  QString mSearchedWord = "";  // of the floating page
+  QString mShownWord = "";
+  bool mIsCmsLoading = false;
   bool mShouldRefreshAfterLogin;  // not for the automatic login at the start
   bool mUseOldSecondChannel = false;
   bool mFloatHasFailed = false;  // the empty document that stands for its page ends loading too

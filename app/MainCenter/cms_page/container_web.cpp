@@ -1,6 +1,5 @@
 // The container's web pages: the channel's own, the floating one, and their full screen.
 
-#include <QCloseEvent>
 #include <QKeyEvent>
 #include <QTimer>
 
@@ -89,8 +88,9 @@ void CMSContainerViewController::watchNavigation(MVWebView* view) {
 }
 
 MVWebView* CMSContainerViewController::webViewInSight() const {
-  if (showsFloatingPage()) return mWebFloatVC->flaoatWebView();
-  return mCmsWebView && !mCmsWebView->isHidden() ? mCmsWebView : nullptr;
+  const QWidget* page = pageInView();
+  if (page == mCmsWebView) return mCmsWebView;
+  return page == mWebFloatVC ? mWebFloatVC->flaoatWebView() : nullptr;
 }
 
 void CMSContainerViewController::loadWebPage(const QString& address) {
@@ -125,7 +125,8 @@ void CMSContainerViewController::goFloatNotificationAction(const QString& url) {
 
 void CMSContainerViewController::searchPage(const QString& key) {
   if (key.isEmpty()) return;
-  loadFloatingPage(serviceUrl(services::kSearchPage, "/search/q_" + UrlEncode::encodeString(key)));
+  loadFloatingPage(serviceUrl(services::kSearchPage, "/search/q_" + UrlEncode::encodeString(key)),
+                   key);
   mFloatVvSource = "mac_search";
 }
 
@@ -134,7 +135,8 @@ void CMSContainerViewController::subscribePage() {
   mFloatVvSource = "mac_subscribe";
 }
 
-void CMSContainerViewController::loadFloatingPage(const QString& address) {
+void CMSContainerViewController::loadFloatingPage(const QString& address,
+                                                  const QString& searchedWord) {
   const QUrl url(address);
   loadSkinCookie(url);
   if (!mWebFloatVC) {
@@ -143,8 +145,10 @@ void CMSContainerViewController::loadFloatingPage(const QString& address) {
          CMSH5Protocol::parseH5BlankUrlProtocol, CMSH5Protocol::parseH5BuildinProtocol},
         containerView);
     mWebFloatVC->delegate = this;
+    mWebFloatVC->installEventFilter(this);
     watchNavigation(mWebFloatVC->flaoatWebView());
   }
+  mSearchedWord = searchedWord;
   coverWith(mWebFloatVC);
   mWebFloatVC->loadURL(url);
 }
@@ -175,15 +179,6 @@ void CMSContainerViewController::normalScreenPlay() {
   if (view != mCmsWebView) return mWebFloatVC->putWebViewBack();
   mPagePins->pin(view).fill();
   view->show();
-}
-
-// Closing the full screen's window brings the page back.
-bool CMSContainerViewController::eventFilter(QObject*, QEvent* event) {
-  if (event->type() != QEvent::Close) return false;
-  event->ignore();
-  QMetaObject::invokeMethod(this, &CMSContainerViewController::normalScreenPlay,
-                            Qt::QueuedConnection);
-  return true;
 }
 
 void CMSContainerViewController::cleanCookieAfterLogout() {

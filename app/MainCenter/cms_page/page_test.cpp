@@ -66,6 +66,11 @@ class Pages : public testing::Test {
     container->resize(width, 900);
     container->show();
   }
+  // The cached page of another test would stay for minutes.
+  void openUncached() {
+    open();
+    container->refreshCurrentPage();
+  }
   [[nodiscard]] bool openHome(int width = 1256) {
     open(width);
     return runUntil([&] { return moduleIds().size() >= 7; });
@@ -296,9 +301,9 @@ TEST_F(Pages, ATabOfAnotherKindKeepsToItsModule) {
   };
   const QString page = R"({"data":{"moduleList":[{"type":"NUV_TAB","components":[%1,%2]}]}})";
   service.script(kPages, {.body = page.arg(tab("H"), tab("V")).toStdString()});
-  open();
-  ASSERT_TRUE(runUntil([&] { return !shownIn<CMSItemView>(container.get()).isEmpty(); }));
-  auto* module = shownIn<CMSModuleTabView>(container.get()).value(0);
+  openUncached();
+  ASSERT_TRUE(runUntil([&] { return moduleIds().size() == 1; }));
+  auto* module = shownIn<CMSModuleTabView>(container.get()).first();
   module->mvTabView->selectAtIndex(1, true);
   module->updateModuleView(true);
   const PosterView* poster = shownIn<CMSItemView>(module).first()->posterView;
@@ -384,7 +389,7 @@ TEST_F(Pages, WhatIsSoundInADamagedAnswerShows) {
   service.script(
       kPages,
       {.body = QString(R"({"data":{"hasNext":{},"moduleList":[%1]}})").arg(modules).toStdString()});
-  open();
+  openUncached();
   ASSERT_TRUE(runUntil([&] { return moduleIds().size() == 3; }));
   EXPECT_FALSE(shownIn<CMSItemView>(container.get()).isEmpty());
   for (QAbstractButton* button : shownIn<QAbstractButton>(container->cmsVC)) button->click();

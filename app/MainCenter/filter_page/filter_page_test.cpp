@@ -148,9 +148,16 @@ TEST_F(FilterPage, OnlyTheLatestPickCounts) {
   EXPECT_EQ(titles(), QStringList({"0", "1"}));
 }
 
-TEST_F(FilterPage, AFailureIsNoEmptyResult) {
-  service.script(kAction, {.status = 500});
+TEST_F(FilterPage, AFailureIsNoEmptyResultAndLeavesNoOldCount) {
+  service.script(kAction, {.body = pageOf(0, 2, 2)});
   page.reloadWith(tab("全部"), "电影");
+  ASSERT_TRUE(support::runUntil([&] { return !titles().isEmpty(); }));
+  const QLabel* count = page.filterView->filterRowViews()[0]->totalResultTextField;
+  EXPECT_TRUE(count->isVisible());
+
+  service.script(kAction, {.status = 500});
+  click(1, 1);
+  EXPECT_FALSE(count->isVisible());
   ASSERT_TRUE(support::runUntil([&] { return page.filterResultView->netErrorView->isVisible(); }));
   EXPECT_FALSE(page.filterResultView->noResultTextField->isVisible());
 
@@ -158,6 +165,7 @@ TEST_F(FilterPage, AFailureIsNoEmptyResult) {
   page.reloadCurrentPage();
   ASSERT_TRUE(support::runUntil([&] { return !titles().isEmpty(); }));
   EXPECT_FALSE(page.filterResultView->netErrorView->isVisible());
+  EXPECT_TRUE(count->isVisible());
 }
 
 TEST_F(FilterPage, AsksForWhatTheRowsShow) {

@@ -146,8 +146,11 @@ void CMSFilterRowView::updateTotalResultCount(int64_t count) {
   totalResultTextField->setText(
       QString("共 <font color='%1'>%2</font> 条筛选结果").arg(Colors::highlight.name(), number));
   totalResultTextField->adjustSize();
+  totalResultTextField->show();
   layoutButtons();
 }
+
+void CMSFilterRowView::forgetTotalResultCount() { totalResultTextField->hide(); }
 
 void CMSFilterRowView::updateCondition(const QString& key, const QString& value) {
   if (value.isNull()) {

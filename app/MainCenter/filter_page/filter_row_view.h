@@ -40,6 +40,8 @@ class CMSFilterRowView : public QWidget {
   void selectItem(const QString& categoryTitle, const QString& itemTitle);
   void hideIfCategoryTitle(const QString& title);
   void updateTotalResultCount(int64_t count);
+  // Keeps its room, so that the choices beside it stay where they are.
+  void forgetTotalResultCount();
   // Adds or retitles the key's chip; a null value removes it.
   void updateCondition(const QString& key, const QString& value);
 

@@ -34,6 +34,7 @@ void CMSFilterView::reapplyCurrentState() {
 
 void CMSFilterView::send(const QString& categoryTitle, const QString& value) {
   const QVariantMap params = viewModel.updateRequestParams(categoryTitle, value);
+  mFilterRowViews.first()->forgetTotalResultCount();
   if (delegate) delegate->cmsFilterViewDidUpdateRequestParams(this, params);
 }
 

@@ -2,21 +2,10 @@
 
 #include <QBoxLayout>
 
-#include "app/ComponentCenter/controls/image_button.h"
-#include "app/ComponentCenter/controls/text_views.h"
-#include "app/ComponentCenter/controls/theme.h"
-#include "app/ComponentCenter/controls/views.h"
+#include "app/ComponentCenter/controls/page_title_bar.h"
 #include "app/ComponentCenter/web/cookie_manager.h"
 #include "app/ComponentCenter/web/web_view.h"
 #include "app/UserCenter/session/user_manager.h"
-#include "app/kit/images.h"
-
-namespace {
-
-constexpr int kTitleHeight = 36;
-constexpr int kCloseIconSize = 18;
-
-}  // namespace
 
 WebFloatingViewController::WebFloatingViewController(PageLinkRouter router, QWidget* parent)
     : QWidget(parent), mRouter(std::move(router)), mWebView(makeWebView()) {
@@ -55,32 +44,12 @@ MVWebView* WebFloatingViewController::makeWebView() {
   return view;
 }
 
-MVView* WebFloatingViewController::makeTitleView() {
-  const MVColorManager* colors = MVColorManager::sharedManager();
-  auto* strip = new MVView(this);
-  strip->setBackgroundColor(colors->searchBackgroundColor());
-  strip->setFixedHeight(kTitleHeight);
-
-  auto* title = new MVTextField(strip);
-  title->setTextColor(colors->moduleSubtitleColor());
-  connect(mWebView, &MVWebView::titleChanged, title, [title](const QString& text) {
-    title->setText(text == MVWebView::kBlankPage ? QString() : text);
+PageTitleBar* WebFloatingViewController::makeTitleView() {
+  auto* bar = new PageTitleBar([this] { closeFloatView(); }, this);
+  connect(mWebView, &MVWebView::titleChanged, bar, [bar](const QString& text) {
+    bar->setTitle(text == MVWebView::kBlankPage ? QString() : text);
   });
-
-  auto* closeButton = new MVImageButton(strip);
-  closeButton->setNormalImage(
-      kit::icon(kit::Icon::Close, colors->moduleSubtitleColor(), kCloseIconSize));
-  closeButton->setNormalHighImage(
-      kit::icon(kit::Icon::Close, colors->channelSelectedTitleColor(), kCloseIconSize));
-  closeButton->setFixedSize(kTitleHeight, kTitleHeight);
-  closeButton->setToolTip("关闭");
-  connect(closeButton, &QAbstractButton::clicked, this, &WebFloatingViewController::closeFloatView);
-
-  auto* row = new QHBoxLayout(strip);
-  row->setContentsMargins(16, 0, 6, 0);
-  row->addWidget(title, 1);
-  row->addWidget(closeButton);
-  return strip;
+  return bar;
 }
 
 void WebFloatingViewController::loadURL(const QUrl& url) {

@@ -6,8 +6,8 @@
 
 #include "sdk/kit/weak.h"
 
-class MVView;
 class MVWebView;
+class PageTitleBar;
 
 class WebFloatingViewDelegate {
  public:
@@ -47,7 +47,7 @@ class WebFloatingViewController : public QWidget {
 
  private:
   MVWebView* makeWebView();
-  MVView* makeTitleView();
+  PageTitleBar* makeTitleView();
   void startLoading();
   void endLoading();
 

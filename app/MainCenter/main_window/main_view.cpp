@@ -1,6 +1,8 @@
 #include "app/MainCenter/main_window/main_view.h"
 
+#include <QFileInfo>
 #include <QKeyEvent>
+#include <QMimeData>
 #include <QTimer>
 #include <QWindow>
 
@@ -24,10 +26,12 @@
 #include "app/MainCenter/top_cover/top_cover_manage.h"
 #include "app/NUVNotification/commands.h"
 #include "app/PlayCenter/play_record/record_view_controller.h"
+#include "app/PlayCenter/video_tools/video_files.h"
 #include "app/UserCenter/login_windows/login.h"
 #include "app/UserCenter/login_windows/user_card.h"
 #include "app/UserCenter/session/user_manager.h"
 #include "app/kit/pin_layout.h"
+#include "sdk/kit/file_text.h"
 #include "sdk/launcher/app_launcher.h"
 #include "sdk/support/device.h"
 #include "sdk/values/safe_value.h"
@@ -42,6 +46,15 @@ void reportPV(const QString& event) { MVJsonClient::sharedInstance()->reportPV(e
 
 bool liesIn(const QPoint& globalPosition, const QWidget* view) {
   return view->isVisible() && view->rect().contains(view->mapFromGlobal(globalPosition));
+}
+
+// The first; the empty text when there is none.
+QString filmIn(const QMimeData& dropped) {
+  for (const QUrl& url : dropped.urls()) {
+    const QString path = kit::pathOfUrl(url);
+    if (videoExtensions().contains(QFileInfo(path).suffix())) return path;
+  }
+  return {};
 }
 
 }  // namespace
@@ -59,6 +72,7 @@ MainViewController::MainViewController(QWidget* parent)
                  return false;
                }) {
   setFocusPolicy(Qt::ClickFocus);
+  setAcceptDrops(true);
   auto* pins = new kit::PinLayout(this);
   pins->pin(topContentView).left().top().right().height(TopBar::kHeight);
   pins->pin(bottomContentView).below(topContentView).left().right().bottom();
@@ -95,6 +109,9 @@ void MainViewController::loadUI() {
   bar.searchField->mvDelegate = this;
   searchBox->delegate = this;
   connect(bar.searchField, &QLineEdit::textEdited, this, &Self::controlTextDidChange);
+  cmsContainerVC->searchedWordChanged = [&bar](const QString& word) {
+    bar.searchField->setText(word);
+  };
 }
 
 void MainViewController::setupNotification() {
@@ -169,6 +186,20 @@ void MainViewController::keyPressEvent(QKeyEvent* event) {
   if (!hasFocus() || !page->isVisible()) return MVView::keyPressEvent(event);
   page->setFocus();
   QCoreApplication::sendEvent(page, event);
+}
+
+void MainViewController::dragEnterEvent(QDragEnterEvent* event) {
+  // A file manager may propose a move, and would then take the file for gone.
+  event->setDropAction(Qt::CopyAction);
+  event->setAccepted(!filmIn(*event->mimeData()).isEmpty());
+}
+
+void MainViewController::dropEvent(QDropEvent* event) {
+  event->setDropAction(Qt::CopyAction);
+  event->accept();
+  NUVNotification::asyncPostNotify(
+      commands::kPlayLocalVideo,
+      QVariantMap{{command_keys::kFilepath, filmIn(*event->mimeData())}});
 }
 
 void MainViewController::leftMouseDown(const QPoint& globalPosition) {

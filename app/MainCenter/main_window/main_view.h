@@ -13,7 +13,7 @@ class RecordViewController;
 class TopBar;
 
 // What the main window shows: the top bar, and the content under it. It turns the bar's clicks into
-// commands and keeps its login area in step with the session.
+// commands and keeps its login area in step with the session. A film that is dropped on it plays.
 class MainViewController : public MVView, public MVTextFieldDelegate, public NUVSearchBoxDelegate {
  public:
   explicit MainViewController(QWidget* parent = nullptr);
@@ -57,6 +57,8 @@ class MainViewController : public MVView, public MVTextFieldDelegate, public NUV
   bool focusNextPrevChild(bool next) override;
   void showEvent(QShowEvent* event) override;
   void resizeEvent(QResizeEvent*) override { windowHasResized(); }
+  void dragEnterEvent(QDragEnterEvent* event) override;
+  void dropEvent(QDropEvent* event) override;
 
  private:
   void loadUI();

@@ -1,6 +1,8 @@
 #include "app/MainCenter/main_window/top_bar.h"
 
 #include <QBoxLayout>
+#include <QDragEnterEvent>
+#include <QMimeData>
 
 #include "app/ComponentCenter/containers/image_views.h"
 #include "app/ComponentCenter/containers/round_avatar.h"
@@ -22,6 +24,18 @@ constexpr int kButtonGap = 12;
 constexpr int kLoginTextWidth = 34;  // The membership icon takes its place.
 constexpr char kLoginTitle[] = "登录";
 
+// Leaves dropped files to the window. A file manager offers their addresses as text too.
+class SearchField : public MVInputField {
+ public:
+  using MVInputField::MVInputField;
+
+ private:
+  void dragEnterEvent(QDragEnterEvent* event) override {
+    const bool hasFile = std::ranges::any_of(event->mimeData()->urls(), &QUrl::isLocalFile);
+    hasFile ? event->ignore() : MVInputField::dragEnterEvent(event);
+  }
+};
+
 void setImages(MyCustomButton* button, const QPixmap& image) {
   button->setNormalImage(image);
   button->setCoverImage(image);
@@ -35,7 +49,7 @@ TopBar::TopBar(QWidget* parent)
       backView(new MVBackView(this)),
       logoLabel(new ImageTextFiled(this)),
       searchBackingView(new MVView(this)),
-      searchField(new MVInputField(searchBackingView)),
+      searchField(new SearchField(searchBackingView)),
       searchButton(new ChannelButton(searchBackingView)),
       subscirbeButton(new ChannelButton(this)),
       downloadButton(new ChannelButton(this)),

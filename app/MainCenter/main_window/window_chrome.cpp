@@ -2,16 +2,12 @@
 
 #include <QApplication>
 #include <QBoxLayout>
-#include <QFileInfo>
-#include <QMimeData>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QWindow>
 
-#include "app/PlayCenter/video_tools/video_files.h"
 #include "app/kit/desktop.h"
 #include "app/kit/images.h"
-#include "sdk/kit/file_text.h"
 
 namespace {
 
@@ -50,10 +46,6 @@ class WindowButton : public QAbstractButton {
   const NUVWindowButtonContainer* const mGroup;
 };
 
-QString firstFileOf(const QDropEvent& event) {
-  return kit::pathOfUrl(event.mimeData()->urls().value(0));
-}
-
 // Where a grip begins along one axis, and its length.
 std::pair<int, int> gripSpan(bool atStart, bool atEnd, int thickness, int length) {
   if (atStart) return {0, thickness};
@@ -88,7 +80,6 @@ void NUVWindowButtonContainer::setNeedsDisplayForStandardWindowButtons() {
 }
 
 MVBackView::MVBackView(QWidget* parent) : QWidget(parent) {
-  setAcceptDrops(true);
   setFocusPolicy(Qt::ClickFocus);
   mSingleClick.setSingleShot(true);
   mSingleClick.callOnTimeout(this, [this] {
@@ -119,16 +110,6 @@ void MVBackView::mouseDoubleClickEvent(QMouseEvent* event) {
   mPressed.reset();
   mSingleClick.stop();
   if (delegate) delegate->backViewMouseDown(2);
-}
-
-void MVBackView::dragEnterEvent(QDragEnterEvent* event) {
-  event->setDropAction(Qt::CopyAction);
-  event->setAccepted(!firstFileOf(*event).isEmpty());
-}
-
-void MVBackView::dropEvent(QDropEvent* event) {
-  event->setDropAction(Qt::CopyAction);
-  event->setAccepted(videoExtensions().contains(QFileInfo(firstFileOf(*event)).suffix()));
 }
 
 ResizeEdges::ResizeEdges(QWidget* window) : QObject(window), mWindow(window) {

@@ -41,8 +41,7 @@ class MVBackViewDelegate {
   ~MVBackViewDelegate() = default;
 };
 
-// The ground of the top bar. A drag on it moves the window. It takes a dropped video file, and does
-// nothing with it.
+// The ground of the top bar. A drag on it moves the window.
 class MVBackView : public QWidget {
  public:
   explicit MVBackView(QWidget* parent = nullptr);
@@ -56,8 +55,6 @@ class MVBackView : public QWidget {
   void mouseMoveEvent(QMouseEvent* event) override;
   void mouseDoubleClickEvent(QMouseEvent* event) override;
   void keyPressEvent(QKeyEvent*) override {}
-  void dragEnterEvent(QDragEnterEvent* event) override;
-  void dropEvent(QDropEvent* event) override;
 
  private:
   QTimer mSingleClick;

@@ -10,6 +10,7 @@
 #include "app/MainCenter/cms_links/h5_protocol.h"
 #include "app/MainCenter/top_cover/report_log.h"
 #include "app/UserCenter/login_windows/passport_window.h"
+#include "app/UserCenter/session/user_manager.h"
 
 namespace {
 
@@ -169,7 +170,8 @@ void TopCoverWindowController::imageClick() {
     CMSH5Protocol::parseH5Protocol(mActivityid, mProtocol);
     return reportScene(PrismoReportLog::kClick, mActivityid);
   }
-  if (isViewerKnown() || signIn()) claim();
+  // The claim names the viewer by the tokens alone. What else is told of the account comes later.
+  if (UserManager::sharedInstance()->isLogin() || signIn()) claim();
 }
 
 bool TopCoverWindowController::signIn() {
@@ -179,7 +181,8 @@ bool TopCoverWindowController::signIn() {
   login.center();
   login.runModal();
   if (!self) return false;
-  if (login.loginSuccess() != PSPLoginWndController::kClosed) return isViewerKnown();
+  if (login.loginSuccess() != PSPLoginWndController::kClosed)
+    return UserManager::sharedInstance()->isLogin();
   closeBtnClick();
   return false;
 }

@@ -22,5 +22,7 @@ struct Qbpawardresult {
   QString winDest = "";
   int64_t startTime = 0;  // seconds since 1970
   int64_t expireTime = 0;
+  QString amount = "";  // the answer tells neither this nor the cost
   double couponFee = -1;
+  double award_cost = 0;
 };

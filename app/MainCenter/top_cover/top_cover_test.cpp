@@ -1,3 +1,7 @@
+#include <QSignalSpy>
+
+#include "app/ComponentCenter/network/open_api_plugin.h"
+#include "app/ComponentCenter/web/web_view.h"
 #include "app/MainCenter/top_cover/cover_controller.h"
 #include "app/MainCenter/top_cover/top_cover_manage.h"
 #include "app/UserCenter/session/user_manager.h"
@@ -13,6 +17,7 @@ constexpr char kAward[] = "kgate.com.mirvo.aplatform.securyset";
 class Campaign : public testing::Test {
  protected:
   [[nodiscard]] bool showToViewer() {
+    UserManager::sharedInstance()->is_login = true;
     UserManager::sharedInstance()->access_my_info.userid = "7";
     manager.RequestService(&window);
     return support::runUntil([&] { return manager.isTopCoverShow(); });
@@ -50,6 +55,27 @@ TEST_F(Campaign, ADoubleClickClaimsOnce) {
   ASSERT_TRUE(
       support::runUntil([&] { return manager.tcWC()->type() == TopCoverWindowController::kWon; }));
   EXPECT_EQ(service.requests(kCampaign).size(), 3u);  // strategy, exposure, claim
+  EXPECT_EQ(service.requests(kAward).size(), 1u);
+}
+
+TEST_F(Campaign, SigningInClaimsThoughTheAccountIsSlowToCome) {
+  ASSERT_TRUE(showToViewer());
+  UserManager::reSet();
+  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
+                                              VNAFNetworking2Plugin::kRequestType);
+  service.script("mirvo.user.myinfo.nuv", {.delay = std::chrono::seconds(2)});
+  // The click runs the sign-in window to its end.
+  QTimer::singleShot(0, [] {
+    const MVWebView* page = nullptr;
+    for (const QWidget* window : QApplication::topLevelWidgets())
+      if (!page) page = window->findChild<MVWebView*>();
+    ASSERT_TRUE(page && QSignalSpy(page, &MVWebView::loadFinished).wait(30'000));
+    page->page()->runJavaScript(
+        "document.querySelector('[name=name]').value = 'Ann'; document.forms[0].submit()");
+  });
+  manager.tcWC()->imageClick();
+  EXPECT_TRUE(
+      support::runUntil([&] { return manager.tcWC()->type() == TopCoverWindowController::kWon; }));
   EXPECT_EQ(service.requests(kAward).size(), 1u);
 }
 

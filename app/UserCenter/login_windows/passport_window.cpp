@@ -8,8 +8,10 @@
 
 #include <utility>
 
+#include "app/ComponentCenter/controls/alert.h"
 #include "app/ComponentCenter/controls/buttons.h"
 #include "app/ComponentCenter/network/site_cookies.h"
+#include "app/ComponentCenter/settings/credential_store.h"
 #include "app/ComponentCenter/web/cookie_manager.h"
 #include "app/ComponentCenter/web/web_view.h"
 #include "app/NUVNotification/commands.h"
@@ -33,6 +35,12 @@ QString passportToken(const QList<http::Cookie>& cookies, const char* name) {
     token = presentText(UrlEncode::decodeString(cookie.value));
   }
   return token;
+}
+
+void tellOnceIfNotKept(bool isKept) {
+  static bool told = false;
+  if (isKept || std::exchange(told, true)) return;
+  showAlertWithMessageText("密钥环不可用，退出 Mirvo 后需要重新登录");
 }
 
 }  // namespace
@@ -138,6 +146,7 @@ void PSPLoginWndController::finishLogin(const QString& ptoken, const QString& mv
   mLoginRet = kSignedIn;
   window()->accept();
   UserManager::sharedInstance()->keepLogin(ptoken, mvtk);
+  CredentialStore::whenChangesEnd(tellOnceIfNotKept);
   UserManager::userInfoDetailWithCompletion();
   if (mJumpurl.isEmpty()) return;
   NUVNotification::asyncPostNotify(commands::kBuildinWebView,

@@ -48,18 +48,21 @@ void announce(const UserManager& user) {
 
 void UserManager::userInfoDetailWithCompletion(std::function<void(bool)> completion) {
   UserManager* user = sharedInstance();
+  const bool isSignIn = user->access_my_info.userid.isEmpty();
   const auto complete = [completion](bool succeeded) {
     if (completion) completion(succeeded);
   };
-  const auto askTheRest = [user, complete](const MyInfo& info) {
+  const auto askTheRest = [user, isSignIn, complete](const MyInfo& info) {
     user->getUserVIPInfo(
         info.userid, kTimeout,
         [user, complete](const QVariantMap&) {
           announce(*user);
           complete(true);
         },
-        [complete](const ServiceError& error) {
+        [user, isSignIn, complete](const ServiceError& error) {
           qInfo("getUserVIPInfo error:%s", errorText(error).data());
+          // The others would go on taking the viewer for a guest.
+          if (isSignIn) announce(*user);
           complete(false);
         });
     user->getLoginAfterUserTicket(user->user_info.access_token, kTimeout);

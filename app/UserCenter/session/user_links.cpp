@@ -1,8 +1,16 @@
 // Links that sign the viewer's browser in.
 
+#include <unistd.h>
+
+#include <QClipboard>
+#include <QDeadlineTimer>
 #include <QDesktopServices>
+#include <QGuiApplication>
+#include <QProcess>
+#include <QRegularExpression>
 #include <QUrl>
 
+#include "app/ComponentCenter/controls/alert.h"
 #include "app/ComponentCenter/network/configuration.h"
 #include "app/ComponentCenter/network/open_api.h"
 #include "app/ComponentCenter/network/site_cookies.h"
@@ -14,10 +22,42 @@
 
 namespace {
 
+constexpr std::chrono::seconds kOpenerPatience{10};  // After that a browser has run.
+
 QStringList serviceDomains() {
   const QStringList domains =
       serviceKey(service_keys::kServiceDomains).remove(' ').split(',', Qt::SkipEmptyParts);
   return domains.isEmpty() ? QStringList{passportHost()} : domains;
+}
+
+void tellWithoutBrowser(const QString& address) {
+  static const QRegularExpression ends("([/?&=|])");
+  const QString breakable = QString(address).replace(ends, "\\1\u200b");
+  showAlertWithMessageText("没有可用的浏览器", "网页的地址是 " + breakable, "关闭", "复制地址",
+                           nullptr, nullptr,
+                           [address] { QGuiApplication::clipboard()->setText(address); });
+}
+
+// The address is what the viewer is told when there is no browser: the link may sign in whoever has
+// it. Qt calls it a success when xdg-open starts, whatever that finds.
+void openBrowser(const QString& link, const QString& address) {
+  const bool hasScheme = link.startsWith("http://") || link.startsWith("https://");
+  const QUrl url(hasScheme ? link : "http://" + link);
+  auto* opener = new QProcess;  // Not ended with the application, as the browser may be its child.
+  QObject::connect(opener, &QProcess::errorOccurred, opener, [=](QProcess::ProcessError error) {
+    if (error != QProcess::FailedToStart) return;
+    opener->deleteLater();
+    if (!QDesktopServices::openUrl(url)) tellWithoutBrowser(address);
+  });
+  QObject::connect(opener, &QProcess::finished, opener,
+                   [=, limit = QDeadlineTimer(kOpenerPatience)](int result) {
+                     opener->deleteLater();
+                     if (result != 0 && !limit.hasExpired()) tellWithoutBrowser(address);
+                   });
+  opener->setChildProcessModifier([] { setsid(); });
+  opener->setStandardOutputFile(QProcess::nullDevice());
+  opener->setStandardErrorFile(QProcess::nullDevice());
+  opener->start("xdg-open", {url.toString(QUrl::FullyEncoded)});
 }
 
 }  // namespace
@@ -56,7 +96,7 @@ void UserManager::mirvoUrl(const QString& url, bool, std::function<void(const QS
 }
 
 void UserManager::goMirvoUrl(const QString& url, bool code) {
-  mirvoUrl(url, code, jumpNotLoginUrl);
+  mirvoUrl(url, code, [url](const QString& link) { openBrowser(link, url); });
 }
 
 QString UserManager::getCrossUrl(const QString& url) const {
@@ -75,7 +115,4 @@ bool UserManager::isMirvoUrl(const QString& url) {
   });
 }
 
-void UserManager::jumpNotLoginUrl(const QString& url) {
-  const bool hasScheme = url.startsWith("http://") || url.startsWith("https://");
-  QDesktopServices::openUrl(QUrl(hasScheme ? url : "http://" + url));
-}
+void UserManager::jumpNotLoginUrl(const QString& url) { openBrowser(url, url); }

@@ -1,7 +1,13 @@
 #include "app/UserCenter/session/user_manager.h"
 
+#include <QApplication>
+#include <QLabel>
+
 #include "app/ComponentCenter/network/open_api_plugin.h"
 #include "app/ComponentCenter/settings/data_manager.h"
+#include "app/NUVNotification/commands.h"
+#include "common/osal/whole_file.h"
+#include "sdk/kit/notifications.h"
 #include "service/local_service.h"
 #include "tests/qt_main/test_window.h"
 #include "tests/support/temp_folder.h"
@@ -36,6 +42,33 @@ TEST(UserManager, AnswersThatArriveAfterTheLogoutBringNothingBack) {
   for (const http::Cookie& cookie : http::allCookies()) EXPECT_FALSE(cookie.name.startsWith("P_"));
 }
 
+TEST(UserManager, TellsWhoHasSignedInThoughTheMembershipIsUnknown) {
+  service::LocalService service;
+  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
+  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
+                                              VNAFNetworking2Plugin::kRequestType);
+  UserManager::reSet();
+  service.script("mirvo.premiums.show.valid.member.nuv", {.status = 500});
+  QObject listener;
+  QStringList names;
+  kit::Notifications::observe(commands::kUserStatusRefresh, &listener, [&](const QVariant& user) {
+    names << user.toMap()[command_keys::kNick].toString();
+  });
+  const auto ann = service.viewers().signIn("Ann", true);
+  UserManager::requestLoginToken({{"stoken", ann.stoken().c_str()},
+                                  {"ptoken", ann.ptoken().c_str()},
+                                  {"mvtk", ann.mvtk().c_str()}},
+                                 nullptr, nullptr);
+  ASSERT_TRUE(support::runUntil([&] { return !names.isEmpty(); }));
+
+  // Later failures are no news.
+  bool failed = false;
+  UserManager::userInfoDetailWithCompletion([&](bool succeeded) { failed = !succeeded; });
+  ASSERT_TRUE(support::runUntil([&] { return failed; }));
+  EXPECT_EQ(names, QStringList{"Ann"});
+  UserManager::reSet();
+}
+
 TEST(UserManager, AKeyringThatGivesNothingDoesNotEndTheAutomaticLogin) {
   service::LocalService service;
   const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
@@ -54,6 +87,33 @@ TEST(UserManager, AKeyringThatGivesNothingDoesNotEndTheAutomaticLogin) {
                                  [&](const QVariant&) { failed = true; });
   ASSERT_TRUE(support::runUntil([&] { return failed; }));
   EXPECT_EQ(service.requests(kExchange).size(), 1u);
+}
+
+TEST(UserManager, WithoutABrowserTellsThePagesAddressAndNotTheLinkThatSignsIn) {
+  const support::TempFolder folder;
+  const std::string opener = folder / "xdg-open";
+  ASSERT_TRUE(WriteWholeFile(opener, "#!/bin/sh\necho \"$1\" >\"$0.link\"\nexit 3\n"));
+  std::filesystem::permissions(opener, std::filesystem::perms::owner_all);
+  const support::ScopedVariable path("PATH", folder.path().string() + ":" + getenv("PATH"));
+  service::LocalService service;
+  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
+  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
+                                              VNAFNetworking2Plugin::kRequestType);
+  service.script(
+      "mirvo.user.authorize.genauth.code",
+      {.body = R"({"resultCode":0,"content":{"authCode":"SECRET","authCodeExpTime":1}})"});
+
+  const QString page = QString::fromStdString(service.baseAddress()) + "/i/1?a=b";
+  UserManager::sharedInstance()->is_login = true;
+  UserManager::goMirvoUrl(page, true);
+  const QWidget* notice = nullptr;
+  ASSERT_TRUE(support::runUntil([&] { return notice = QApplication::activeModalWidget(); }));
+  QString told;
+  for (const QLabel* text : notice->findChildren<QLabel*>()) told += text->text().remove(u'\u200b');
+  EXPECT_TRUE(told.contains(page)) << told.toStdString();
+  EXPECT_FALSE(told.contains("SECRET"));
+  EXPECT_NE(ReadWholeFile(opener + ".link").value_or("").find("SECRET"), std::string::npos);
+  UserManager::reSet();
 }
 
 TEST(UserManager, OnlyTheServicesOwnHostsGetASignedInLink) {

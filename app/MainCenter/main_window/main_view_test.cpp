@@ -1,0 +1,74 @@
+#include "app/MainCenter/main_window/main_view.h"
+
+#include <QDropEvent>
+#include <QMimeData>
+
+#include "app/DB/realm_fetcher.h"
+#include "app/MainCenter/main_window/top_bar.h"
+#include "app/NUVNotification/commands.h"
+#include "sdk/kit/notifications.h"
+#include "service/local_service.h"
+#include "tests/qt_main/test_window.h"
+#include "tests/support/temp_folder.h"
+
+namespace {
+
+class MainView : public testing::Test {
+ protected:
+  static void SetUpTestSuite() { NUVRealmFetcher::sharedInstance()->setup(); }
+  MainView() { view.resize(1256, 785); }
+  ~MainView() override { view.closeAndRelaseViewController(); }
+
+  // What becomes of it for the program that it comes from.
+  static Qt::DropAction drop(QWidget* target, const QStringList& addresses) {
+    QMimeData data;
+    data.setUrls(QUrl::fromStringList(addresses));
+    data.setText(addresses.join('\n'));
+    const Qt::DropActions offered = Qt::CopyAction | Qt::MoveAction;
+    QDragEnterEvent enter({1, 1}, offered, &data, Qt::LeftButton, {});
+    enter.setDropAction(Qt::MoveAction);
+    enter.ignore();
+    QCoreApplication::sendEvent(target, &enter);
+    if (!enter.isAccepted()) return Qt::IgnoreAction;
+    QDropEvent event({1, 1}, offered, &data, Qt::LeftButton, {});
+    event.setDropAction(enter.dropAction());
+    QCoreApplication::sendEvent(target, &event);
+    return event.dropAction();
+  }
+
+  service::LocalService service;
+  support::ScopedVariable address{"MIRVO_SERVICE", service.baseAddress()};
+  MainViewController view;
+};
+
+TEST_F(MainView, PlaysAFilmWhereverItIsDroppedAndLeavesTheFileWhereItIs) {
+  QStringList played;
+  QObject listener;
+  kit::Notifications::observe(commands::kPlayLocalVideo, &listener, [&](const QVariant& request) {
+    played << request.toMap()[command_keys::kFilepath].toString();
+  });
+  const std::pair<QStringList, QString> cases[] = {
+      {{"file:///a/%E5%B1%B1%20.mkv"}, "/a/山 .mkv"},
+      {{"file:///a/b.txt", "file:///a/c.mp4", "file:///a/d.mp4"}, "/a/c.mp4"},
+      {{"file:///a/b.txt"}, {}},
+      {{"file:///a"}, {}}};
+  for (QWidget* target : QList<QWidget*>{&view, view.topContentView->searchField}) {
+    for (const auto& [files, film] : cases) {
+      played.clear();
+      EXPECT_EQ(drop(target, files), film.isNull() ? Qt::IgnoreAction : Qt::CopyAction);
+      QCoreApplication::processEvents();
+      EXPECT_EQ(played.value(0), film);
+    }
+  }
+  EXPECT_TRUE(view.topContentView->searchField->text().isEmpty());
+  EXPECT_EQ(drop(&view, {"https://example.org/film.mkv"}), Qt::IgnoreAction);
+}
+
+TEST_F(MainView, TheSearchFieldShowsWhatALinkHasSearched) {
+  NUVNotification::syncPostNotify(commands::kShowSearchPage, QVariantMap{{"searchKey", "山"}});
+  EXPECT_EQ(view.topContentView->searchField->text(), "山");
+  NUVNotification::syncPostNotify(commands::kShowDownloadPage);
+  EXPECT_EQ(view.topContentView->searchField->text(), "");
+}
+
+}  // namespace
