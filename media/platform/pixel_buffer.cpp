@@ -69,6 +69,10 @@ bool NeedsNoConversion(const AVFrame& frame) {
   return frame.format == AV_PIX_FMT_YUV420P && !IsMarkedFullRange(frame) && !HdrTones::Has(frame);
 }
 
+bool HasOnlyMoreBits(const AVFrame& frame) {
+  return frame.format == AV_PIX_FMT_YUV420P10 && !IsMarkedFullRange(frame) && !HdrTones::Has(frame);
+}
+
 bool HasHdColours(const AVFrame& frame) {
   if (HdrTones::Has(frame)) return true;
   constexpr uint64_t kColoursAreRgb = AV_PIX_FMT_FLAG_RGB | AV_PIX_FMT_FLAG_PAL;

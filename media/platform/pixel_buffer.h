@@ -60,6 +60,8 @@ bool IsPlanar420(const AVFrame& frame);
 // Whether the frame's planes are those of a pixel buffer already, wherever they lie: planar 4:2:0
 // of the limited range.
 bool NeedsNoConversion(const AVFrame& frame);
+// The same with 10 bits in words of 16.
+bool HasOnlyMoreBits(const AVFrame& frame);
 // Whether its 4:2:0 picture has the colour matrix of HD, BT.709, and not that of BT.601.
 bool HasHdColours(const AVFrame& frame);
 

@@ -6,6 +6,6 @@
 #include "tools/measure_sync/measure.h"
 
 int main(int argc, char** argv) {
-  const bool inStep = MeasureSync(std::chrono::seconds(argc > 1 ? LeadingInt32(argv[1]) : 60));
+  const bool inStep = MeasureSync(std::chrono::seconds(argc > 1 ? LeadingInt32(argv[1]) : 20));
   return MeasureForceStop() && inStep ? 0 : 1;
 }

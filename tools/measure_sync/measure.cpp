@@ -36,6 +36,28 @@ std::vector<Milliseconds> Offsets(const FakeFilm& film, Clock::time_point from,
   return offsets;
 }
 
+// A thread that only sleeps: what holds it up is the machine, and holds up the engine as well.
+class Sleeper {
+ public:
+  Milliseconds Worst() {
+    mThread = {};
+    return mWorst;
+  }
+
+ private:
+  void Run(const std::stop_token& end) {
+    constexpr Milliseconds kNap{5};
+    while (!end.stop_requested()) {
+      const Clock::time_point start = Clock::now();
+      std::this_thread::sleep_for(kNap);
+      mWorst = std::max<Milliseconds>(mWorst, Clock::now() - start - kNap);
+    }
+  }
+
+  Milliseconds mWorst{};
+  std::jthread mThread{std::bind_front(&Sleeper::Run, this)};
+};
+
 bool Tell(const char* title, const std::vector<Milliseconds>& offsets) {
   if (offsets.empty()) return false;
   const auto beyond = offsets.end() - std::ranges::upper_bound(offsets, kMaxOffset);
@@ -50,26 +72,29 @@ bool Tell(const char* title, const std::vector<Milliseconds>& offsets) {
 bool MeasureSync(std::chrono::milliseconds time) {
   FakeFilm film({.units = (kSeeks + 1) * kUnitsBetweenTargets});
   EngineRig rig;
+  Sleeper sleeper;
   const Clock::time_point start = Clock::now();
   if (!rig.Play(film)) return false;
   std::this_thread::sleep_for(time);
 
   const Clock::time_point seeking = Clock::now();
+  const bool undisturbed = Tell("undisturbed", Offsets(film, start, seeking, seeking));
   for (int32_t seek = 1; seek <= kSeeks; ++seek) {
     rig->SeekPlay(seek * kUnitsBetweenTargets * kFakeUnitTicks);
     std::this_thread::sleep_for(1s);
   }
   rig->PausePlay();
   const Clock::time_point paused = Clock::now();
+  const bool afterSeeks = Tell("between ten seeks", Offsets(film, seeking, paused, paused));
   std::this_thread::sleep_for(2s);
   rig->ResumePlay();
   std::this_thread::sleep_for(time);
   rig->StopPlay();
 
-  const bool undisturbed = Tell("undisturbed", Offsets(film, start, seeking, paused));
-  const bool afterSeeks = Tell("between ten seeks", Offsets(film, seeking, paused, paused));
   const bool afterPause =
       Tell("after these and a pause", Offsets(film, paused, Clock::now(), paused));
+  fprintf(stderr, "the machine kept a sleeping thread waiting for up to %.1f ms\n",
+          sleeper.Worst().count());
   return undisturbed && afterSeeks && afterPause;
 }
 

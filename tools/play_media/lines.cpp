@@ -13,6 +13,7 @@ extern "C" {
 
 #include "common/osal/log_text.h"
 #include "common/osal/number_text.h"
+#include "media/component/hal/picture_planes.h"
 
 namespace {
 std::string Quoted(std::string_view text) {
@@ -67,9 +68,9 @@ std::string EventLine(int32_t event, int32_t what, int32_t extra, const Param& i
   return line;
 }
 
-std::string PictureLine(const FrameDescriptor& picture, FilmTime time) {
+std::string PictureLine(FrameDescriptor picture, FilmTime time) {
   const std::unique_ptr<AVMD5, decltype(&av_free)> sum(av_md5_alloc(), av_free);
-  if (!sum) throw std::bad_alloc();
+  if (!sum || !ToEightBits(&picture)) throw std::bad_alloc();
   av_md5_init(sum.get());
   for (size_t plane = 0; plane < picture.planes.size(); ++plane) {
     const auto extent = [plane](int32_t luma) { return plane == 0 ? luma : (luma + 1) / 2; };

@@ -250,6 +250,14 @@ TEST_F(PlayMedia, ShowsH265AboveFullHd) {
   EXPECT_THAT(ReadPictures().sums, ElementsAre(SumsByFFmpeg(film).at(0)));
 }
 
+TEST_F(PlayMedia, ThePicturesOfAnAviAreInTimeHoweverManyTheDecoderHoldsBack) {
+  for (const char* video : {"mpeg4", "libx264"}) {
+    const auto film = mediaFile({.video = video, .container = "avi", .more = "-bf 2"});
+    ExpectPlays({"--frames", "frames", "--pictures", "4", film});
+    EXPECT_THAT(ReadPictures().times, ElementsAre(0, 40, 80, 120)) << video;
+  }
+}
+
 TEST_F(PlayMedia, ASeekBeginsWithThePictureAtItsTarget) {
   const struct {
     const char* container;

@@ -16,7 +16,7 @@ enum RenderEvent : int {
 
 enum FrameKind : uint8_t { FRAME_KIND_SOFTWARE, FRAME_KIND_PIXEL_BUFFER };
 
-// A picture, always 8-bit planar 4:2:0.
+// A picture, always planar 4:2:0, and of 8 bits unless it says otherwise.
 struct FrameDescriptor {
   // Software: the planes back to back, stride × height bytes of Y, then stride × height / 2 of U
   // and of V; null when the settings say that the renderer reads `planes`.
@@ -28,6 +28,9 @@ struct FrameDescriptor {
   int32_t height = 0;
   // Y, U and V where they lie, for both kinds. Odd sizes of U and V are rounded up.
   std::array<const uint8_t*, 3> planes{};
+  // Each sample has 10 bits, in a word of 16. Only a renderer that reads planes gets such a
+  // picture: it scales it at less cost than a copy of 8 bits. For others there is ToEightBits.
+  bool deep = false;
   int64_t timeMs = 0;
   double pixelAspect = 1;  // a pixel's width over its height
   int32_t rotation = 0;    // by how much to turn it clockwise: 0, 90, 180 or 270 degrees

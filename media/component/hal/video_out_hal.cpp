@@ -10,6 +10,7 @@ extern "C" {
 #include "common/osal/clock_time.h"
 #include "common/osal/zud_log.h"
 #include "media/component/hal/picture_file.h"
+#include "media/component/hal/picture_planes.h"
 #include "media/platform/pixel_buffer.h"
 
 namespace {
@@ -33,14 +34,6 @@ FrameDescriptor Describe(const AVFrame& frame) {
           .hdColours = HasHdColours(frame)};
 }
 
-void PointAt(const PixelBuffer& pixels, FrameDescriptor* picture) {
-  for (int plane = 0; plane < PixelBuffer::kPlanes; ++plane) {
-    picture->planes[plane] = pixels.GetBaseAddressOfPlane(plane);
-    picture->strides[plane] = pixels.GetBytesPerRowOfPlane(plane);
-  }
-  picture->hdColours = pixels.HasHdColours();
-}
-
 size_t PackedBytes(const FrameDescriptor& picture, int plane) {
   return static_cast<size_t>(picture.strides[plane]) * picture.height / (plane == 0 ? 1 : 2);
 }
@@ -54,7 +47,9 @@ class CSDLVideoOutHAL::FramePacker {
   std::optional<FrameDescriptor> Pack(const AVFrame& frame, bool backToBack) {
     FrameDescriptor picture = Describe(frame);
     if (!frame.data[0] || frame.width < 1 || frame.height < 1) return std::nullopt;
-    const bool usable = NeedsNoConversion(frame) && std::ranges::min(picture.strides) > 0;
+    picture.deep = !backToBack && HasOnlyMoreBits(frame);
+    const bool usable =
+        (picture.deep || NeedsNoConversion(frame)) && std::ranges::min(picture.strides) > 0;
     if (!usable && !Convert(frame, &picture)) return std::nullopt;
     if (!usable) picture.owner = mConverted;
     if (backToBack) picture.data = Join(picture);
@@ -69,6 +64,7 @@ class CSDLVideoOutHAL::FramePacker {
       if (!mConverted || !mFiller.Fill(*mConverted, frame)) return false;
     }
     PointAt(*mConverted, picture);
+    picture->deep = false;
     return true;
   }
 
@@ -191,7 +187,9 @@ int32_t CSDLVideoOutHAL::ShowHardwareFrame(const Renderer& renderer, CGBuffer& b
   picture.pixelAspect = renderer.pixelAspect;
   picture.rotation = renderer.rotation;
   picture.owner = std::make_shared<CGBuffer>(buffer);
-  PointAt(*static_cast<const PixelBuffer*>(frame->opaque), &picture);
+  const auto& pixels = *static_cast<const PixelBuffer*>(frame->opaque);
+  PointAt(pixels, &picture);
+  picture.hdColours = pixels.HasHdColours();
   renderer.callback(renderer.context, RENDER_EVENT_FRAME, &picture);
   return ME_OK;
 }

@@ -160,12 +160,17 @@ TEST_F(VideoOut, ShowsHighDynamicRangeWithTheBrightnessAndColoursOfAUsualFilm) {
 
 TEST_F(VideoOut, CopiesNothingForARendererThatReadsPlanes) {
   Open(64, 36, true);
-  const sp<AVFrame> frame = BlackFrame(64, 36);
   FrameDescriptor shown;
   onFrame = [&](const FrameDescriptor& picture) { shown = picture; };
-  Show(frame);
-  EXPECT_EQ(shown.data, nullptr);
-  EXPECT_EQ(shown.planes[2], frame->data[2]);
+  for (const AVPixelFormat format : {AV_PIX_FMT_YUV420P, AV_PIX_FMT_YUV420P10}) {
+    const sp<AVFrame> frame = BlackFrame(64, 36, format);
+    Show(frame);
+    EXPECT_EQ(shown.data, nullptr);
+    EXPECT_EQ(shown.planes[2], frame->data[2]);
+    EXPECT_EQ(shown.deep, format == AV_PIX_FMT_YUV420P10);
+  }
+  Show(BlackFrame(64, 36, AV_PIX_FMT_YUV420P10, AVCOL_RANGE_JPEG));
+  EXPECT_FALSE(shown.deep);
 }
 
 TEST_F(VideoOut, LendsThePixelBufferOfAHardwareFrame) {

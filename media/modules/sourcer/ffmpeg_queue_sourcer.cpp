@@ -169,7 +169,7 @@ int CModuleFFMpegQueueSourcer::TryOpen(int32_t* phaseError) {
   AVDictionary* options = nullptr;
   // A server drops a connection over which a full queue reads nothing for long.
   av_dict_set(&options, "reconnect", "1", 0);
-  av_dict_set(&options, "reconnect_delay_max", "3", 0);
+  av_dict_set(&options, "reconnect_delay_max", "1", 0);
   if (AString bytes; mOptions.findString("cache data bytes", &bytes))
     av_dict_set_int(&options, "databytes", LeadingInteger(bytes), 0);
   if (int32_t index = 0; mOptions.findInt32("hls_live_start_index", &index)) {

@@ -362,6 +362,23 @@ TEST(FFmpegSourcer, KnowsWhenNothingOfATrackIsNear) {
   }
 }
 
+TEST(FFmpegSourcer, AsksAServerThatHasNoFilmAnyMoreOnlyAFewTimes) {
+  for (const char* container : {"flv", "mkv"}) {
+    support::HttpServer server;
+    const std::string path = std::string("/film.") + container;
+    server.serve(path, [&](const support::HttpRequest&) {
+      if (server.requests().size() > 1) return support::HttpReply{.status = 404};
+      return support::HttpReply{.file = Film(container),
+                                .cutAfter = std::filesystem::file_size(Film(container)) * 3 / 4};
+    });
+    SourcerRig rig;
+    ASSERT_TRUE(rig.Open(server.url(path)));
+    rig.Run();
+    EXPECT_EQ(rig.TakeAll()[0].back().parameter, AVERROR(EIO));
+    EXPECT_LE(server.requests().size(), 3u) << container;
+  }
+}
+
 TEST(FFmpegSourcer, ReadsOnWhenTheServerHasDroppedTheConnection) {
   support::HttpServer server;
   const size_t size = std::filesystem::file_size(Film());

@@ -61,6 +61,17 @@ int SeekAnyhow(AVFormatContext* source, int64_t target, const char* tag) {
   return ZudSeekFrame(source, -1, target, AVSEEK_FLAG_BACKWARD | AVSEEK_FLAG_ANY);
 }
 
+// AVI has no times for pictures. FFmpeg gives them that of the packet at which the decoder lets
+// them go, which is later than their own by what it holds back.
+void TakeOffDecoderDelay(const AVFormatContext& source, AVPacket& packet) {
+  const AVStream& stream = *source.streams[packet.stream_index];
+  if (std::string_view(source.iformat->name) != "avi" || stream.r_frame_rate.num <= 0) return;
+  const int64_t delay =
+      av_rescale_q(stream.codecpar->video_delay, av_inv_q(stream.r_frame_rate), stream.time_base);
+  if (packet.pts != AV_NOPTS_VALUE) packet.pts -= delay;
+  if (packet.dts != AV_NOPTS_VALUE) packet.dts -= delay;
+}
+
 bool ShareAProgram(const AVFormatContext& source, unsigned one, unsigned other) {
   return std::ranges::any_of(std::span(source.programs, source.nb_programs), [=](auto* program) {
     const std::span streams(program->stream_index, program->nb_stream_indexes);
@@ -131,6 +142,7 @@ int32_t CHalSourcerFFMpegQueue::ReadSample() {
   mSliceIndex = SliceIndex(mpSource);
   if (result >= 0) result = av_packet_make_refcounted(packet.get());
   if (result < 0) return OnReadFailure(result);
+  TakeOffDecoderDelay(*mpSource, *packet);
   QueuePacket(std::move(packet));
   return ME_OK;
 }

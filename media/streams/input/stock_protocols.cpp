@@ -6,6 +6,7 @@ extern "C" {
 
 #include <utility>
 
+#include "common/osal/clock_time.h"
 #include "media/streams/input/dictionary.h"
 
 namespace streams {
@@ -21,9 +22,11 @@ class StockContext : public URLContext {
   ~StockContext() override { avio_closep(&mIo); }
 
   int Read(std::span<uint8_t> buffer) override {
+    if (SteadyMs() < mLostUntil) return AVERROR(EIO);
     const int count = avio_read_partial(mIo, buffer.data(), static_cast<int>(buffer.size()));
     // A failure must not stick: after an interrupt, reading goes on.
     mIo->error = mIo->eof_reached = 0;
+    if (IsLoss(count)) mLostUntil = SteadyMs() + kLossMs;
     return count;
   }
   int64_t Seek(int64_t offset, int whence) override {
@@ -41,7 +44,16 @@ class StockContext : public URLContext {
   }
 
  private:
+  // A demuxer reads on after a failure. Where FFmpeg has already connected anew in vain, it would
+  // do so, and wait, each time.
+  static constexpr int64_t kLossMs = 500;
+  bool IsLoss(int result) const {
+    return origin == Origin::kNetwork && !streamed && result < 0 && result != AVERROR_EXIT &&
+           result != AVERROR_EOF && result != AVERROR(EAGAIN);
+  }
+
   AVIOContext* mIo;
+  int64_t mLostUntil = 0;
 };
 
 template <Origin origin>

@@ -2,6 +2,7 @@
 
 #include <QPainter>
 
+#include "media/component/hal/picture_planes.h"
 #include "media/platform/pixel_buffer.h"
 #include "sdk/kit/serial_queue.h"
 
@@ -24,6 +25,10 @@ size_t planeBytes(const FrameDescriptor& frame, int plane) {
 
 void keepPlanes(const FrameDescriptor& frame, StoredPicture& picture) {
   picture.frame = frame;
+  if (frame.deep) {
+    if (!ToEightBits(&picture.frame)) picture.frame = {};
+    return;
+  }
   if (frame.kind == FRAME_KIND_PIXEL_BUFFER) {
     picture.pixelbuffer = static_cast<PixelBuffer*>(frame.data)->Retain();
     return;

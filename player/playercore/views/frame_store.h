@@ -21,7 +21,7 @@ struct StoredPicture {
 
   QImage image;  // for the plain surface
 
-  // For OpenGL. The planes lie in one of the two after it, or are null.
+  // For OpenGL. The planes lie in one of the two after it or are the frame's own, or are null.
   FrameDescriptor frame;
   std::vector<uint8_t> imageData;
   std::shared_ptr<PixelBuffer> pixelbuffer;

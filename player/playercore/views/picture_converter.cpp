@@ -20,24 +20,30 @@ void PictureConverter::FreeScaler::operator()(SwsContext* scaler) const { sws_fr
 
 // Scaling first and colouring then is nearly twice as fast as both at once, and odd sizes take five
 // times as long: an odd image gets a row or column too many, which falls into its padding.
-bool PictureConverter::prepare(QSize from, QSize to, bool hdColours) {
-  if (from == mFrom && to == mTo && hdColours == mHdColours) return mColourer != nullptr;
+bool PictureConverter::prepare(const FrameDescriptor& picture, QSize to) {
+  const QSize from(picture.width, picture.height);
+  if (from == mFrom && to == mTo && picture.deep == mDeep && picture.hdColours == mHdColours)
+    return mColourer != nullptr;
   mFrom = from;
   mTo = to;
-  mHdColours = hdColours;
+  mDeep = picture.deep;
+  mHdColours = picture.hdColours;
   const QSize even((to.width() + 1) & ~1, (to.height() + 1) & ~1);
-  const auto contextFor = [even](QSize source, AVPixelFormat format) {
-    return sws_getContext(source.width(), source.height(), AV_PIX_FMT_YUV420P, even.width(),
-                          even.height(), format, SWS_BILINEAR, nullptr, nullptr, nullptr);
+  const auto contextFor = [even](QSize source, AVPixelFormat given, AVPixelFormat wanted) {
+    return sws_getContext(source.width(), source.height(), given, even.width(), even.height(),
+                          wanted, SWS_BILINEAR, nullptr, nullptr, nullptr);
   };
-  const bool scales = from != even;
-  mScaler.reset(scales ? contextFor(from, AV_PIX_FMT_YUV420P) : nullptr);
+  const bool scales = from != even || mDeep;
+  const AVPixelFormat given = mDeep ? AV_PIX_FMT_YUV420P10 : AV_PIX_FMT_YUV420P;
+  mScaler.reset(scales ? contextFor(from, given, AV_PIX_FMT_YUV420P) : nullptr);
   mScaled = scales ? PixelBuffer::Create(even.width(), even.height()) : nullptr;
-  mColourer.reset(!scales || (mScaler && mScaled) ? contextFor(even, AV_PIX_FMT_RGB32) : nullptr);
+  mColourer.reset(!scales || (mScaler && mScaled)
+                      ? contextFor(even, AV_PIX_FMT_YUV420P, AV_PIX_FMT_RGB32)
+                      : nullptr);
   if (!mColourer) return false;
 
   constexpr int kUnchanged = 1 << 16;  // contrast and saturation
-  const int* const matrix = sws_getCoefficients(hdColours ? SWS_CS_ITU709 : SWS_CS_ITU601);
+  const int* const matrix = sws_getCoefficients(mHdColours ? SWS_CS_ITU709 : SWS_CS_ITU601);
   sws_setColorspaceDetails(mColourer.get(), matrix, 0, matrix, 1, 0, kUnchanged, kUnchanged);
   return true;
 }
@@ -55,7 +61,7 @@ bool PictureConverter::convert(const FrameDescriptor& picture, QSize size, QImag
 
 bool PictureConverter::convertAsItLies(const FrameDescriptor& picture, QSize size, QImage& image) {
   if (size.isEmpty()) return false;
-  if (!prepare({picture.width, picture.height}, size, picture.hdColours)) return false;
+  if (!prepare(picture, size)) return false;
   if (image.size() != size) image = paddedImage(size);
   if (image.isNull()) return false;
 

@@ -26,14 +26,15 @@ class PictureConverter {
     void operator()(SwsContext* scaler) const;
   };
 
-  bool prepare(QSize from, QSize to, bool hdColours);
+  bool prepare(const FrameDescriptor& picture, QSize to);
   bool convertAsItLies(const FrameDescriptor& picture, QSize size, QImage& image);
 
-  std::unique_ptr<SwsContext, FreeScaler> mScaler;  // none when the size stays
+  std::unique_ptr<SwsContext, FreeScaler> mScaler;  // none when the size and the bits stay
   std::shared_ptr<PixelBuffer> mScaled;
   std::unique_ptr<SwsContext, FreeScaler> mColourer;
   QImage mLying;
   QSize mFrom;
   QSize mTo;
+  bool mDeep = false;
   bool mHdColours = false;
 };

@@ -46,6 +46,21 @@ struct Bars {
     }
   }
 
+  // As a film of 10 bits has it.
+  void deepen() {
+    frame.deep = true;
+    for (int plane = 0; plane < 3; ++plane) {
+      std::vector<uint8_t> words;
+      for (const int sample : padded[plane]) {
+        words.push_back(sample << 2 & 0xff);
+        words.push_back(sample >> 6);
+      }
+      padded[plane].swap(words);
+      frame.strides[plane] *= 2;
+      frame.planes[plane] = padded[plane].data();
+    }
+  }
+
   std::vector<uint8_t> padded[3];
   FrameDescriptor frame;
   QImage expected;
@@ -169,14 +184,20 @@ TEST_P(Surfaces, PicturesHaveTheirTrueColoursAndShape) {
     int rotation;
     QRect place;
     bool hdColours = false;
-  } cases[] = {
-      {{641, 361}, 1, 0, {0, 60, 641, 361}},    {{1920, 1080}, 1, 0, {0, 60, 641, 361}, true},
-      {{720, 576}, 0.8, 0, {80, 0, 481, 481}},  {{640, 360}, 1, 90, {185, 0, 271, 481}, true},
-      {{640, 360}, 1, 270, {185, 0, 271, 481}}, {{641, 361}, 1, 180, {0, 60, 641, 361}}};
+    bool deep = false;
+  } cases[] = {{{641, 361}, 1, 0, {0, 60, 641, 361}},
+               {{1920, 1080}, 1, 0, {0, 60, 641, 361}, true},
+               {{720, 576}, 0.8, 0, {80, 0, 481, 481}},
+               {{640, 360}, 1, 90, {185, 0, 271, 481}, true},
+               {{640, 360}, 1, 270, {185, 0, 271, 481}},
+               {{641, 361}, 1, 180, {0, 60, 641, 361}},
+               {{641, 361}, 1, 0, {0, 60, 641, 361}, false, true},
+               {{1920, 1080}, 1, 0, {0, 60, 641, 361}, true, true}};
   for (const auto& c : cases) {
     Bars bars(c.size, c.hdColours);
     bars.frame.pixelAspect = c.pixelAspect;
     bars.frame.rotation = c.rotation;
+    if (c.deep) bars.deepen();
     const QImage upright = bars.expected.transformed(QTransform().rotate(c.rotation));
     deliver(RENDER_EVENT_FRAME, bars.frame);
     QTest::qWait(50);
