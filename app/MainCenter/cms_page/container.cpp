@@ -188,9 +188,9 @@ void CMSContainerViewController::pageInViewChanged() {
 }
 
 // A page that is covered, or that another channel's has replaced, says nothing.
-void CMSContainerViewController::takeLoadNotice(bool isLoading, void (LoadIndicator::*show)()) {
+void CMSContainerViewController::takeLoadNotice(bool isLoading, void (LoadIndicator::*notice)()) {
   mIsCmsLoading = isLoading;
-  if (pageInView() == cmsVC) (loadIndicator->*show)();
+  if (pageInView() == cmsVC) (loadIndicator->*notice)();
 }
 
 bool CMSContainerViewController::eventFilter(QObject* page, QEvent* event) {
