@@ -67,8 +67,8 @@ TEST_F(Campaign, SigningInClaimsThoughTheAccountIsSlowToCome) {
   // The click runs the sign-in window to its end.
   QTimer::singleShot(0, [] {
     const MVWebView* page = nullptr;
-    for (const QWidget* window : QApplication::topLevelWidgets())
-      if (!page) page = window->findChild<MVWebView*>();
+    for (const QWidget* open : QApplication::topLevelWidgets())
+      if (!page) page = open->findChild<MVWebView*>();
     ASSERT_TRUE(page && QSignalSpy(page, &MVWebView::loadFinished).wait(30'000));
     page->page()->runJavaScript(
         "document.querySelector('[name=name]').value = 'Ann'; document.forms[0].submit()");
