@@ -176,10 +176,14 @@ void CMSContainerViewController::pageInViewChanged() {
   if (std::exchange(mShownWord, word) != word && searchedWordChanged) searchedWordChanged(word);
 }
 
-// A page that is covered, or that another channel's has replaced, says nothing.
-void CMSContainerViewController::takeLoadNotice(bool isLoading, void (LoadIndicator::*show)()) {
+void CMSContainerViewController::takeLoadNotice(bool isLoading, void (LoadIndicator::*notice)()) {
   mIsCmsLoading = isLoading;
-  if (pageInView() == cmsVC) (loadIndicator->*show)();
+  showNotice(cmsVC, notice);
+}
+
+// A page that is covered, or that another channel's has replaced, says nothing.
+void CMSContainerViewController::showNotice(const QWidget* page, void (LoadIndicator::*notice)()) {
+  if (page == pageInView()) (loadIndicator->*notice)();
 }
 
 bool CMSContainerViewController::eventFilter(QObject* page, QEvent* event) {
@@ -212,11 +216,11 @@ void CMSContainerViewController::refreshCurrentPage() {
 // The blank page that a closed floating page loads is nothing to tell of.
 void CMSContainerViewController::startLoading() {
   mFloatHasFailed = false;
-  if (pageInView() == mWebFloatVC) loadIndicator->startLoading();
+  showNotice(mWebFloatVC, &LoadIndicator::startLoading);
 }
 
 void CMSContainerViewController::endLoading() {
-  if (pageInView() == mWebFloatVC && !mFloatHasFailed) loadIndicator->endLoading();
+  if (!mFloatHasFailed) showNotice(mWebFloatVC, &LoadIndicator::endLoading);
 }
 
 void CMSContainerViewController::networkChanged(const QVariantList& statuses) {

@@ -58,7 +58,8 @@ class CMSContainerViewController : public QWidget,
   void coverWith(QWidget* page);
   QWidget* pageInView() const;
   void pageInViewChanged();
-  void takeLoadNotice(bool isLoading, void (LoadIndicator::*show)());
+  void takeLoadNotice(bool isLoading, void (LoadIndicator::*notice)());
+  void showNotice(const QWidget* page, void (LoadIndicator::*notice)());
   void loadDownloadPage();
   void networkChanged(const QVariantList& statuses);
   void loadCookieComplete();

@@ -70,6 +70,14 @@ TEST_F(Covers, ACoveredPageIsSilentAndGoesOnLoadingWhenItIsBack) {
   EXPECT_FALSE(spoke || isTipShown());
 }
 
+TEST_F(Covers, ARefreshedWebChannelIsSilentToo) {
+  container.show();
+  container.loadH5Channel(QString::fromStdString(service.baseAddress()) + "/discover", {});
+  NUVNotification::syncPostNotify(commands::kShowDownloadPage);
+  NUVNotification::syncPostNotify(commands::kRefreshCurrentPage);
+  EXPECT_FALSE(isTipShown());
+}
+
 TEST_F(Covers, TheSearchedWordIsKnownWhileItsResultsAreInView) {
   container.show();
   search("山");
