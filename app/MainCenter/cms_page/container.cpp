@@ -171,9 +171,7 @@ void CMSContainerViewController::pageInViewChanged() {
   loadIndicator->remove();
   if (page == cmsVC && mIsCmsLoading) loadIndicator->startLoading();
   channelVC->setCovered(page == mediaDownloadVC || page == mWebFloatVC);
-
-  const QString word = page == mWebFloatVC ? mSearchedWord : "";
-  if (std::exchange(mShownWord, word) != word && searchedWordChanged) searchedWordChanged(word);
+  if (searchedWordChanged) searchedWordChanged(page == mWebFloatVC ? mSearchedWord : "");
 }
 
 void CMSContainerViewController::takeLoadNotice(bool isLoading, void (LoadIndicator::*notice)()) {
