@@ -133,6 +133,7 @@ bool CMSContainerViewController::showsNativeChannel(const QString& channelId) co
 
 void CMSContainerViewController::switchContainerViewPage(PageType kind) {
   normalScreenPlay();
+  mIsCmsLoading = false;  // Nothing tells the end of a load that another replaces.
   mediaDownloadVC->hide();
   if (showsFloatingPage()) {
     mWebFloatVC->hide();
