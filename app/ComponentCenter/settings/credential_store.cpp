@@ -46,12 +46,13 @@ bool isRefusal(const QKeychain::Job& job) {
 struct Request {
   QString key = {};
   std::function<QKeychain::Job*()> makeJob = {};  // Without it the request only waits for its turn.
-  bool isRemoval = false;                         // which asks the user nothing
+  bool isRemoval = false;
   std::function<void(const QString& secret, bool isRefused)> finished;
 };
 
-// Takes one request after the other. Once the user or the desktop has refused one, only removals
-// are tried, so that nobody is asked again for each secret.
+// Takes one request after the other. Once the user or the desktop has refused one, no other is
+// tried, so that nobody is asked again for each secret. Only removals go on until one of them is
+// refused too: most keyrings ask nothing for them.
 class Keyring : public QObject {
  public:
   void add(Request request) {
@@ -63,7 +64,7 @@ class Keyring : public QObject {
   void startNext() {
     while (!mWaiting.isEmpty()) {
       const Request& next = mWaiting.first();
-      if (next.makeJob && (!mIsRefused || next.isRemoval)) return start(next);
+      if (next.makeJob && !(next.isRemoval ? mRefusesRemovals : mIsRefused)) return start(next);
       finish({});
     }
   }
@@ -71,10 +72,11 @@ class Keyring : public QObject {
   void start(const Request& request) {
     QKeychain::Job* job = request.makeJob();  // deletes itself
     job->setKey(request.key);
-    connect(job, &QKeychain::Job::finished, this, [this, job] {
+    connect(job, &QKeychain::Job::finished, this, [this, job, isRemoval = request.isRemoval] {
       if (isRefusal(*job)) {
         qWarning("keyring: %s: %s", qUtf8Printable(job->key()), qUtf8Printable(job->errorString()));
         mIsRefused = true;
+        mRefusesRemovals |= isRemoval;
       }
       const auto* read = qobject_cast<QKeychain::ReadPasswordJob*>(job);
       finish(read && job->error() == QKeychain::NoError ? read->textData() : QString());
@@ -87,6 +89,7 @@ class Keyring : public QObject {
 
   QList<Request> mWaiting;  // the first is at work
   bool mIsRefused = false;
+  bool mRefusesRemovals = false;
 };
 
 // On a thread of its own: the keyring's library needs an event loop, and some of its calls block.

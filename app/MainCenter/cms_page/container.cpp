@@ -144,6 +144,7 @@ bool CMSContainerViewController::showsNativeChannel(const QString& channelId) co
 
 void CMSContainerViewController::switchContainerViewPage(PageType kind) {
   normalScreenPlay();
+  mIsCmsLoading = false;  // Nothing tells the end of a load that another replaces.
   mediaDownloadVC->hide();
   if (showsFloatingPage()) {
     mWebFloatVC->hide();
@@ -182,15 +183,17 @@ void CMSContainerViewController::pageInViewChanged() {
   loadIndicator->remove();
   if (page == cmsVC && mIsCmsLoading) loadIndicator->startLoading();
   channelVC->setCovered(page == mediaDownloadVC || page == mWebFloatVC);
+  if (searchedWordChanged) searchedWordChanged(page == mWebFloatVC ? mSearchedWord : "");
+}
 
-  const QString word = page == mWebFloatVC ? mSearchedWord : "";
-  if (std::exchange(mShownWord, word) != word && searchedWordChanged) searchedWordChanged(word);
+void CMSContainerViewController::takeLoadNotice(bool isLoading, void (LoadIndicator::*notice)()) {
+  mIsCmsLoading = isLoading;
+  showNotice(cmsVC, notice);
 }
 
 // A page that is covered, or that another channel's has replaced, says nothing.
-void CMSContainerViewController::takeLoadNotice(bool isLoading, void (LoadIndicator::*notice)()) {
-  mIsCmsLoading = isLoading;
-  if (pageInView() == cmsVC) (loadIndicator->*notice)();
+void CMSContainerViewController::showNotice(const QWidget* page, void (LoadIndicator::*notice)()) {
+  if (page == pageInView()) (loadIndicator->*notice)();
 }
 
 bool CMSContainerViewController::eventFilter(QObject* page, QEvent* event) {
@@ -223,11 +226,11 @@ void CMSContainerViewController::refreshCurrentPage() {
 // The blank page that a closed floating page loads is nothing to tell of.
 void CMSContainerViewController::startLoading() {
   mFloatHasFailed = false;
-  if (pageInView() == mWebFloatVC) loadIndicator->startLoading();
+  showNotice(mWebFloatVC, &LoadIndicator::startLoading);
 }
 
 void CMSContainerViewController::endLoading() {
-  if (pageInView() == mWebFloatVC && !mFloatHasFailed) loadIndicator->endLoading();
+  if (!mFloatHasFailed) showNotice(mWebFloatVC, &LoadIndicator::endLoading);
 }
 
 void CMSContainerViewController::networkChanged(const QVariantList& statuses) {

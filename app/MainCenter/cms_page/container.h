@@ -48,7 +48,8 @@ class CMSContainerViewController : public QWidget,
   CMSViewController* const cmsVC;
   MediaDownloadViewController* const mediaDownloadVC;  // works while it is hidden too
   LoadIndicator* const loadIndicator;
-  // Gets the word of the search results when they come into view, and the empty text when they go.
+  // Gets the word of the search results when they come into view, and the empty text when another
+  // page does.
   std::function<void(const QString& word)> searchedWordChanged;
 
  private:
@@ -60,7 +61,8 @@ class CMSContainerViewController : public QWidget,
   void coverWith(QWidget* page);
   QWidget* pageInView() const;
   void pageInViewChanged();
-  void takeLoadNotice(bool isLoading, void (LoadIndicator::*show)());
+  void takeLoadNotice(bool isLoading, void (LoadIndicator::*notice)());
+  void showNotice(const QWidget* page, void (LoadIndicator::*notice)());
   void loadDownloadPage();
   void networkChanged(const QVariantList& statuses);
   void loadCookieComplete();
@@ -95,7 +97,6 @@ class CMSContainerViewController : public QWidget,
   QString mCmsVvSource;
   QString mFloatVvSource;
   QString mSearchedWord = "";  // of the floating page
-  QString mShownWord = "";
   bool mIsCmsLoading = false;
   bool mShouldRefreshAfterLogin;  // not for the automatic login at the start
   bool mUseOldSecondChannel = false;

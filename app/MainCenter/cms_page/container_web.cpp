@@ -98,7 +98,8 @@ void CMSContainerViewController::loadWebPage(const QString& address) {
   loadSkinCookie(url);
   CookieManager::sharedInstance()->loadWKHTTPCookieStoreWithCompletionHandler(
       cmsWebView(), [this, url] {
-        if (!mCmsWebView->isHidden() && !mCmsWebView->loadURL(url)) loadIndicator->errorLoading();
+        if (!mCmsWebView->isHidden() && !mCmsWebView->loadURL(url))
+          showNotice(mCmsWebView, &LoadIndicator::errorLoading);
       });
 }
 
@@ -107,9 +108,9 @@ void CMSContainerViewController::reloadWebPage() {
     loadSkinCookie(mWebFloatVC->flaoatWebView()->url());
     return mWebFloatVC->refreshCurrentFloat();
   }
-  loadIndicator->startLoading();
+  showNotice(mCmsWebView, &LoadIndicator::startLoading);
   CookieManager::sharedInstance()->loadWKHTTPCookieStoreWithCompletionHandler(cmsWebView(), [this] {
-    if (!mCmsWebView->refresh()) loadIndicator->errorLoading();
+    if (!mCmsWebView->refresh()) showNotice(mCmsWebView, &LoadIndicator::errorLoading);
   });
 }
 

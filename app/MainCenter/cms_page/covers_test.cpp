@@ -10,6 +10,7 @@
 #include "app/MainCenter/cms_page/container.h"
 #include "app/MainCenter/cms_page/load_indicator.h"
 #include "app/MainCenter/cms_page/page_view.h"
+#include "app/MainCenter/cms_view_models/page_cache.h"
 #include "app/NUVNotification/commands.h"
 #include "service/local_service.h"
 #include "tests/qt_main/test_window.h"
@@ -68,6 +69,31 @@ TEST_F(Covers, ACoveredPageIsSilentAndGoesOnLoadingWhenItIsBack) {
   }));
   QTest::qWait(100);
   EXPECT_FALSE(spoke || isTipShown());
+}
+
+TEST_F(Covers, AChannelThatWasLeftWhileItLoadedSaysNothingLater) {
+  container.show();
+  const auto hasRows = [&] { return container.cmsVC->list->tableView->rowView(0) != nullptr; };
+  ASSERT_TRUE(runUntil(hasRows));
+  ASSERT_TRUE(runUntil([] {
+    return CMSCacheDataFetcher::sharedInstance()->cacheDataForChannel("精选") != nullptr;
+  }));
+  service.script(kPages, {.delay = 1s});
+  container.loadNativeChannel("电影", {});
+  ASSERT_TRUE(runUntil([&] { return isTipShown(); }));
+  container.loadNativeChannel("精选", {});
+  ASSERT_TRUE(runUntil(hasRows));
+  NUVNotification::syncPostNotify(commands::kShowDownloadPage);
+  container.mediaDownloadVC->closeBtnClick();
+  EXPECT_FALSE(isTipShown());
+}
+
+TEST_F(Covers, ARefreshedWebChannelIsSilentToo) {
+  container.show();
+  container.loadH5Channel(QString::fromStdString(service.baseAddress()) + "/discover", {});
+  NUVNotification::syncPostNotify(commands::kShowDownloadPage);
+  NUVNotification::syncPostNotify(commands::kRefreshCurrentPage);
+  EXPECT_FALSE(isTipShown());
 }
 
 TEST_F(Covers, TheSearchedWordIsKnownWhileItsResultsAreInView) {

@@ -52,7 +52,7 @@ bool liesIn(const QPoint& globalPosition, const QWidget* view) {
 QString filmIn(const QMimeData& dropped) {
   for (const QUrl& url : dropped.urls()) {
     const QString path = kit::pathOfUrl(url);
-    if (videoExtensions().contains(QFileInfo(path).suffix())) return path;
+    if (videoExtensions().contains(QFileInfo(path).suffix(), Qt::CaseInsensitive)) return path;
   }
   return {};
 }

@@ -49,7 +49,7 @@ TEST_F(MainView, PlaysAFilmWhereverItIsDroppedAndLeavesTheFileWhereItIs) {
   });
   const std::pair<QStringList, QString> cases[] = {
       {{"file:///a/%E5%B1%B1%20.mkv"}, "/a/山 .mkv"},
-      {{"file:///a/b.txt", "file:///a/c.mp4", "file:///a/d.mp4"}, "/a/c.mp4"},
+      {{"file:///a/b.txt", "file:///a/C.MP4", "file:///a/d.mp4"}, "/a/C.MP4"},
       {{"file:///a/b.txt"}, {}},
       {{"file:///a"}, {}}};
   for (QWidget* target : QList<QWidget*>{&view, view.topContentView->searchField}) {

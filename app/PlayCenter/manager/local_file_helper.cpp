@@ -8,6 +8,7 @@
 #include "app/ComponentCenter/settings/file_helper.h"
 #include "app/DB/realm_fetcher.h"
 #include "app/DB/records.h"
+#include "app/PlayCenter/video_tools/video_files.h"
 #include "common/osal/whole_file.h"
 #include "sdk/values/md5_util.h"
 
@@ -45,11 +46,10 @@ QString rememberedSubtitles(const QString& filmPath) {
 // "NAME.srt", or with a language between: "NAME.en.srt". "NAME.2.srt" is another film's when that
 // film lies there too.
 QString subtitlesBeside(const QFileInfo& film) {
-  static const QStringList kEndings = {"srt", "ass", "ssa", "vtt"};
   const QStringList languages = {QLocale().name().section('_', 0, 0), "", "en"};
   const QString start = film.completeBaseName() + '.';
   const auto isSubtitle = [](const QFileInfo& file) {
-    return kEndings.contains(file.suffix().toLower());
+    return subtitleExtensions().contains(file.suffix(), Qt::CaseInsensitive);
   };
   QFileInfoList files = film.dir().entryInfoList(QDir::Files, QDir::Name);
   files.removeIf([&](const QFileInfo& file) { return !file.fileName().startsWith(start); });

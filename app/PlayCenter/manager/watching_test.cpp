@@ -654,20 +654,20 @@ TEST_F(Watching, DroppedFilmsKeepTheirOwnSubtitlesAndDelay) {
   kit::Notifications::observe(commands::kPlayLocalVideo, &manager,
                               [&](const QVariant& request) { manager.openLocal(request.toMap()); });
   const support::TempFolder folders[2];
-  const char* const names[] = {"100% a%41.mp4", "other.mp4"};
+  const char* const names[] = {"100% a%41.mp4", "OTHER.MP4"};
   for (const int i : {0, 1}) {
     std::filesystem::copy(support::mediaFile({.seconds = 30}), folders[i] / names[i]);
-    ASSERT_TRUE(WriteWholeFile(folders[i] / "b 100%.ass",
+    ASSERT_TRUE(WriteWholeFile(folders[i] / "b 100%.ASS",
                                std::string("[Script Info]\nTitle: ") + names[i]));
     drop(folders[i] / names[i]);
     QCoreApplication::processEvents();
     ASSERT_TRUE(plays());
-    drop(folders[i] / "b 100%.ass");
+    drop(folders[i] / "b 100%.ASS");
     manager.cbSubtitleDelayTimeChanged(1.5f + float(i));
   }
   manager.openLocal({{"filepath", (folders[0] / names[0]).c_str()}});
   EXPECT_EQ(manager.playerWC()->window()->windowTitle(), "100% a%41[本地]");
-  EXPECT_EQ(manager.cbSubtitleName(), "b 100%.ass");
+  EXPECT_EQ(manager.cbSubtitleName(), "b 100%.ASS");
   EXPECT_EQ(manager.cbSubtitleDelayTime(), 1.5f);
   const QString copy =
       NUVLocalFilePlayHelper::subtitlesPathForFilePath((folders[0] / names[0]).c_str());

@@ -132,6 +132,7 @@ void NUVSubtitlesViewController::addSubtitles() {
                                   fileFilter("字幕", subtitleExtensions()));
   chooser->setAttribute(Qt::WA_DeleteOnClose);
   chooser->setFileMode(QFileDialog::ExistingFile);
+  chooser->setOption(QFileDialog::HideNameFilterDetails);
   // The popover closes meanwhile, and this panel may be gone when the choice comes.
   connect(chooser, &QFileDialog::fileSelected, chooser,
           [self = QPointer(this), report = subtitlesChangedClosure](const QString& path) {

@@ -2,7 +2,8 @@
 
 #include <QStringList>
 
-// Of the local files that open as films: without the dot, and compared with their case.
+// Of the local files that open as films: without the dot, and to be compared without their case,
+// as cameras write "FILM.MP4".
 inline const QStringList& videoExtensions() {
   static const QStringList extensions =
       QString(
@@ -18,7 +19,8 @@ inline const QStringList& subtitleExtensions() {
   return extensions;
 }
 
-// For a file panel: the files of that kind, or all.
+// For a file panel: the files of that kind, or all. Some desktops' panels compare with the case.
 inline QString fileFilter(const QString& kind, const QStringList& extensions) {
-  return kind + " (*." + extensions.join(" *.") + ");;所有文件 (*)";
+  const QString patterns = "*." + extensions.join(" *.");
+  return kind + " (" + patterns + ' ' + patterns.toUpper() + ");;所有文件 (*)";
 }

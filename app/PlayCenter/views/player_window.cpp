@@ -75,11 +75,11 @@ PlayerWindow::PlayerWindow() : QWidget(nullptr, Qt::Window | Qt::FramelessWindow
 }
 
 bool PlayerWindow::canSuppportSubtitleType(const QString& extension) {
-  return subtitleExtensions().contains(extension);
+  return subtitleExtensions().contains(extension, Qt::CaseInsensitive);
 }
 
 bool PlayerWindow::canSupportVideoType(const QString& extension) {
-  return videoExtensions().contains(extension);
+  return videoExtensions().contains(extension, Qt::CaseInsensitive);
 }
 
 void PlayerWindow::setContentView(QWidget* view) {

@@ -89,6 +89,15 @@ TEST(UserManager, AKeyringThatGivesNothingDoesNotEndTheAutomaticLogin) {
   EXPECT_EQ(service.requests(kExchange).size(), 1u);
 }
 
+TEST(UserManager, ALoginThatTheKeyringDoesNotKeepEndsTheAutomaticOne) {
+  const THDataManager& settings = *THDataManager::sharedManager();
+  THDataManager::sharedManager()->importWithObject(1, "user_autoLogin");
+  UserManager::sharedInstance()->keepLogin("p", "m");
+  EXPECT_TRUE(support::runUntil(
+      [&] { return settings.exportWithObjectForKey("user_autoLogin").toInt() == 0; }));
+  UserManager::reSet();
+}
+
 TEST(UserManager, WithoutABrowserTellsThePagesAddressAndNotTheLinkThatSignsIn) {
   const support::TempFolder folder;
   const std::string opener = folder / "xdg-open";

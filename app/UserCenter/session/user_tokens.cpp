@@ -137,6 +137,11 @@ void UserManager::keepLogin(const QString& sentPtoken, const QString& sentMvtk) 
   loadCooike();
   store(settings_keys::user_ptoken, sentPtoken);
   store(settings_keys::user_mvtk, sentMvtk);
+  // A keyring that takes nothing may still hold another viewer's tokens. The next start would sign
+  // that one in.
+  CredentialStore::whenChangesEnd([](bool areKept) {
+    if (!areKept) store(settings_keys::user_autoLogin, 0);
+  });
 }
 
 void UserManager::refreshLoginToken() {
