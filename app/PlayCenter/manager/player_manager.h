@@ -207,6 +207,7 @@ class PlayerManager : public QObject,
   bool delaysChosenFile() const;
   QString filmName() const;
   void recallFilmTracks();
+  bool remembersTracks() const;
   void saveFilmTracks() const;
   void hashPlayedFile();
   QString localPlayFileTitle() const;

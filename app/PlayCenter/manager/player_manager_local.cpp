@@ -224,7 +224,12 @@ QString PlayerManager::filmName() const {
 void PlayerManager::recallFilmTracks() {
   mLocal.chosen = NUVLocalFilePlayHelper::tracksOfFilm(filmName());
   if (mLocal.chosen.soundTrack >= 0) mPlayer->setFilmSound(mLocal.chosen.soundTrack);
+  if (mLocal.chosen.subtitlesOff) mPlayer->switchSubtitle(mLocal.subtitleOn = false);
   restoreSubtitleOffset();
+}
+
+bool PlayerManager::remembersTracks() const {
+  return mPlayerModel.isLocalPlayType() || !mPlayerModel.tracks.empty();
 }
 
 void PlayerManager::saveFilmTracks() const {
@@ -253,7 +258,7 @@ QString PlayerManager::cbSubtitleName() {
 void PlayerManager::cbSubtitleSwitchDidChanged(bool on) {
   mLocal.subtitleOn = on;
   if (mPlayer) mPlayer->switchSubtitle(on);
-  if (!mPlayerModel.isLocalPlayType() && mLocal.subtitleTrack < 0) return;
+  if (!remembersTracks()) return;
   if (on) showFilmSubtitles(mLocal.subtitleTrack);
   mLocal.chosen.subtitlesOff = !on;
   saveFilmTracks();
@@ -278,7 +283,7 @@ void PlayerManager::cbSubtitleDelayTimeChanged(float seconds) {
   const float offset = std::round(seconds * kMillisecondsPerSecond);
   if (delaysChosenFile()) {
     NUVLocalFilePlayHelper::updateSubtitleOffset(offset, localPlayFileTitle());
-  } else if (mPlayerModel.isLocalPlayType() || mLocal.subtitleTrack >= 0) {
+  } else if (remembersTracks()) {
     mLocal.chosen.subtitleOffsetTime = int64_t(offset);
     saveFilmTracks();
   }
