@@ -659,6 +659,30 @@ TEST_P(OwnFilm, ShowsItsOwnSubtitlesAndRemembersWhichTracksWereChosen) {
   EXPECT_TRUE(eventually(showsText));
 }
 
+TEST_F(Watching, TheNextOwnEpisodePlaysTheLanguageThatWasChosen) {
+  const auto episodeIn = [](const std::string& first, const std::string& second) {
+    return support::mediaFile({.seconds = 30,
+                               .container = "mkv",
+                               .more = "-map 0 -map 1 -map 1 -metadata:s:a:0 language=" + first +
+                                       " -metadata:s:a:1 language=" + second});
+  };
+  create_directory(ownFilms / "Show");
+  copy(episodeIn("eng", "jpn"), ownFilms / "Show/1.mkv");
+  copy(episodeIn("fre", "eng"), ownFilms / "Show/2.mkv");
+  copy(episodeIn("ger", "jpn"), ownFilms / "Show/3.mkv");
+  const auto catalogue = service.films().catalogue();
+  const auto& episodes = catalogue->search("show").at(0).title.videos;
+  ASSERT_TRUE(open(episodes.at(0).id.c_str()));
+  manager.cbSwitchLang("日语");
+  for (const auto& [number, language, track] : {std::tuple(1, "法语", 0), {2, "日语", 1}}) {
+    ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
+    manager.cbPlayNext(false);
+    ASSERT_TRUE(plays(episodes.at(number).id.c_str()));
+    EXPECT_EQ(bar->langButton->text(), language);
+    EXPECT_TRUE(eventually([&] { return manager.player()->filmTracks().at(track).isPlaying; }));
+  }
+}
+
 TEST_F(Watching, DroppedFilmsKeepTheirOwnSubtitlesAndDelay) {
   kit::Notifications::observe(commands::kPlayLocalVideo, &manager,
                               [&](const QVariant& request) { manager.openLocal(request.toMap()); });
