@@ -197,6 +197,22 @@ TEST_F(Service, AFilmThatIsLargeOrCannotBeCutIsServedAsItLies) {
   }
 }
 
+TEST_F(Service, AFilmKeepsTheTracksInsideItThatAViewerMayChoose) {
+  ASSERT_TRUE(WriteWholeFile(mHome / "words.srt", "1\n00:00:00,000 --> 00:00:02,000\nwords\n"));
+  const struct {
+    std::string id, tracks, kinds;
+  } cases[] = {{"sounds", "-map 0 -map 0:a", "video\naudio\naudio\n"},
+               {"subtitles", "-map 0 -map 1", "video\naudio\nsubtitle\n"}};
+  for (const auto& c : cases) {
+    support::runShell("ffmpeg -v error -i private.mp4 -i words.srt " + c.tracks +
+                          " -c:v copy -c:a copy films/" + c.id + ".mkv",
+                      mHome / "");
+    const Json::Value segments = playInfo("vid=" + c.id)["stream"][0]["segs"];
+    ASSERT_EQ(segments.size(), 1u);
+    EXPECT_EQ(probe("stream=codec_type", segments[0]["cdn_url"]), c.kinds);
+  }
+}
+
 TEST_F(Service, APlaylistUnderAFilmsNameLeadsNowhere) {
   const std::string outside = support::mediaFile({.container = "ts"});
   ASSERT_TRUE(WriteWholeFile(mFilms / "list.mp4", "#EXTM3U\n#EXT-X-TARGETDURATION:3\n#EXTINF:3,\n" +

@@ -39,7 +39,7 @@ struct NUVLocalFilePlayRecord {
   int64_t subtitleOffsetTime = 0;   // milliseconds
 };
 
-// What the viewer has chosen of a local file's own tracks. Tracks are counted from 0.
+// What the viewer has chosen of a film's own tracks. Tracks are counted from 0.
 struct NUVFilmTrackRecord {
   static constexpr int32_t kNone = -1;
 

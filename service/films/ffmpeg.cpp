@@ -49,6 +49,16 @@ std::optional<FilmFacts> factsOf(const AVFormatContext& input) {
   return FilmFacts{picture->codecpar->width, picture->codecpar->height, milliseconds};
 }
 
+// Segments have one sound track and no subtitles.
+bool hasTracksToChoose(const AVFormatContext& input) {
+  int sounds = 0;
+  for (const AVStream* track : std::span(input.streams, input.nb_streams)) {
+    if (track->codecpar->codec_type == AVMEDIA_TYPE_SUBTITLE) return true;
+    if (track->codecpar->codec_type == AVMEDIA_TYPE_AUDIO) ++sounds;
+  }
+  return sounds > 1;
+}
+
 bool fitsIntoMp4(const AVFormatContext& input) {
   const AVOutputFormat* mp4 = av_guess_format("mp4", nullptr, nullptr);
   return std::ranges::all_of(std::array{AVMEDIA_TYPE_VIDEO, AVMEDIA_TYPE_AUDIO}, [&](auto type) {
@@ -103,6 +113,7 @@ std::optional<FilmFacts> probeFilm(const std::filesystem::path& file) {
   auto facts = factsOf(*input);
   if (!facts) return {};
   facts->canBeCut = std::ranges::count(kLooselyStamped, input->iformat->name) == 0 &&
+                    !hasTracksToChoose(*input) &&
                     (containerOf(file) == "flv" || fitsIntoMp4(*input));
   return facts;
 }

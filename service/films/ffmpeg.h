@@ -18,7 +18,7 @@ struct FilmFacts {
   int width = 0;
   int height = 0;
   int64_t milliseconds = 0;
-  bool canBeCut = true;  // its tracks can be copied into segments
+  bool canBeCut = true;  // into segments, and loses nothing by it
 
   bool operator==(const FilmFacts&) const = default;
 };

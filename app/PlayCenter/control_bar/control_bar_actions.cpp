@@ -160,8 +160,8 @@ void ControllerBarViewController::playerLangViewControllerDidSelected(int, const
   if (lang == mVideo.currentLang) return;
   updateCurrentLang(lang);
   if (playControllerDelegate) playControllerDelegate->cbSwitchLang(lang);
-  // A file's tracks say nothing about the next online film.
-  if (playControllerDelegate && playControllerDelegate->cbPlayerModel()->isLocalPlayType()) return;
+  // A film's tracks say nothing about the next online film.
+  if (playControllerDelegate && playControllerDelegate->cbPlayerModel()->offersFilmSound()) return;
   THDataManager::sharedManager()->importWithObject(
       VideoLangTool::sharedInstance()->langCodeForLang(lang), settings_keys::kPlayerLangcode);
 }

@@ -200,9 +200,14 @@ class PlayerManager : public QObject,
   void restoreSubtitleOffset();
   void noteOfferedSubtitles();
   void offerFilmTracks();
+  void offerFilmSound();
+  void offerFilmSubtitles();
   void showFilmSubtitles(int track);
   void switchFilmSound(const QString& name);
   bool delaysChosenFile() const;
+  QString filmName() const;
+  void recallFilmTracks();
+  bool remembersTracks() const;
   void saveFilmTracks() const;
   void hashPlayedFile();
   QString localPlayFileTitle() const;

@@ -61,6 +61,7 @@ void PlayerManager::enginePlayerPlayerStateSwitchTo(MXEnginePlayer* engine, cons
     mPlay.isRetry = MVHD_boolValueForKey(userInfo, "isReplay");
     if (engine->isLocalPlay()) return;
     prasePlaylist(playInformation());
+    recallFilmTracks();
     updateDuration(engine->duration());
   } else if (to == kStateQualitySwitching) {
     qualitySwitchStart(MVHD_stringValueForKey(userInfo, "quality"));

@@ -160,24 +160,41 @@ QString PlayerManager::localPlayFileTitle() const {
 // The engine plays the first by itself. A further answer for the same play changes nothing.
 void PlayerManager::noteOfferedSubtitles() {
   const QList<OfferedSubtitle> offered = mPlayerModel.subtitles();
-  if (offered.isEmpty() || !mLocal.localPlaySubtitlePath.isEmpty()) return;
+  if (offered.isEmpty() || trackAt(offered.first().url) >= 0 || mLocal.subtitleTrack >= 0 ||
+      !mLocal.localPlaySubtitlePath.isEmpty())
+    return;
   mLocal.localPlaySubtitlePath = offered.first().url;
   mLocal.subtitleOn = true;
 }
 
 // What is inside the file is known only once it plays.
 void PlayerManager::offerFilmTracks() {
-  if (!mPlayer->isLocalPlay() || !mPlayerModel.tracks.empty()) return;
+  const bool isFirst = mPlayerModel.tracks.empty();
   mPlayerModel.tracks = mPlayer->filmTracks();
-  const std::vector<FilmTrack>& tracks = mPlayerModel.tracks;
-  mControllerVC->updateLangArrary(trackNames(tracks, FilmTrack::kSound));
-  for (const FilmTrack& track : tracks) {
-    if (track.isPlaying)
-      mControllerVC->updateCurrentLang(trackName(tracks, track.kind, track.number));
+  if (mPlayerModel.offersFilmSound()) offerFilmSound();
+  if (isFirst && !mPlayerModel.tracks.empty()) offerFilmSubtitles();
+}
+
+void PlayerManager::offerFilmSound() {
+  const QStringList names = trackNames(mPlayerModel.tracks, FilmTrack::kSound);
+  mControllerVC->updateLangArrary(names);
+  const auto playing = std::ranges::find_if(mPlayerModel.tracks, &FilmTrack::isPlaying);
+  if (playing == mPlayerModel.tracks.end()) return;
+  mControllerVC->updateCurrentLang(names.value(playing->number));
+  // From the episode before.
+  const QString wanted = mPlayerModel.playParam.value(kFilmSound).toString();
+  if (names.contains(wanted) && names.value(playing->number) != wanted) {
+    mControllerVC->updateCurrentLang(wanted);
+    switchFilmSound(wanted);
   }
-  if (!mLocal.localPlaySubtitlePath.isEmpty()) return;
+}
+
+void PlayerManager::offerFilmSubtitles() {
+  const std::vector<FilmTrack>& tracks = mPlayerModel.tracks;
   const bool isThere =
       !trackName(tracks, FilmTrack::kSubtitles, mLocal.chosen.subtitleTrack).isEmpty();
+  if (isThere) mLocal.localPlaySubtitlePath.clear();
+  if (!mLocal.localPlaySubtitlePath.isEmpty()) return;
   mLocal.subtitleOn = mLocal.chosen.subtitlesOff == 0;
   showFilmSubtitles(isThere ? mLocal.chosen.subtitleTrack : subtitlesToShow(tracks));
 }
@@ -185,19 +202,38 @@ void PlayerManager::offerFilmTracks() {
 // While they are switched off, they need not be read.
 void PlayerManager::showFilmSubtitles(int track) {
   mLocal.subtitleTrack = track;
-  if (track >= 0 && mLocal.subtitleOn && mPlayer) mPlayer->setFilmSubtitles(track);
+  if (track < 0 || !mLocal.subtitleOn || !mPlayer) return;
+  mPlayer->switchSubtitle(true);
+  mPlayer->setFilmSubtitles(track);
 }
 
 void PlayerManager::switchFilmSound(const QString& name) {
   const auto track = trackNames(mPlayerModel.tracks, FilmTrack::kSound).indexOf(name);
   if (track < 0) return;
   mPlayer->setFilmSound(int(track));
+  mPlayerModel.playParam[kFilmSound] = name;
   mLocal.chosen.soundTrack = int(track);
   saveFilmTracks();
 }
 
+// An online film goes by its id.
+QString PlayerManager::filmName() const {
+  return mPlayerModel.isLocalPlayType() ? mLocal.localPlayFilePath : mPlayerModel.encodevid();
+}
+
+void PlayerManager::recallFilmTracks() {
+  mLocal.chosen = NUVLocalFilePlayHelper::tracksOfFilm(filmName());
+  if (mLocal.chosen.soundTrack >= 0) mPlayer->setFilmSound(mLocal.chosen.soundTrack);
+  if (mLocal.chosen.subtitlesOff) mPlayer->switchSubtitle(mLocal.subtitleOn = false);
+  restoreSubtitleOffset();
+}
+
+bool PlayerManager::remembersTracks() const {
+  return mPlayerModel.isLocalPlayType() || !mPlayerModel.tracks.empty();
+}
+
 void PlayerManager::saveFilmTracks() const {
-  NUVLocalFilePlayHelper::saveTracksOfFilm(mLocal.localPlayFilePath, mLocal.chosen);
+  NUVLocalFilePlayHelper::saveTracksOfFilm(filmName(), mLocal.chosen);
 }
 
 // A chosen file keeps its delay with its copy.
@@ -222,7 +258,7 @@ QString PlayerManager::cbSubtitleName() {
 void PlayerManager::cbSubtitleSwitchDidChanged(bool on) {
   mLocal.subtitleOn = on;
   if (mPlayer) mPlayer->switchSubtitle(on);
-  if (!mPlayerModel.isLocalPlayType()) return;
+  if (!remembersTracks()) return;
   if (on) showFilmSubtitles(mLocal.subtitleTrack);
   mLocal.chosen.subtitlesOff = !on;
   saveFilmTracks();
@@ -247,7 +283,7 @@ void PlayerManager::cbSubtitleDelayTimeChanged(float seconds) {
   const float offset = std::round(seconds * kMillisecondsPerSecond);
   if (delaysChosenFile()) {
     NUVLocalFilePlayHelper::updateSubtitleOffset(offset, localPlayFileTitle());
-  } else if (mPlayerModel.isLocalPlayType()) {
+  } else if (remembersTracks()) {
     mLocal.chosen.subtitleOffsetTime = int64_t(offset);
     saveFilmTracks();
   }

@@ -82,7 +82,8 @@ class Watching : public testing::Test {
     QCoreApplication::sendEvent(manager.playerWC()->window(), &release);
   }
 
-  service::LocalService service;
+  const support::TempFolder ownFilms;
+  service::LocalService service{{.films = ownFilms / ""}};
   support::ScopedVariable address{"MIRVO_SERVICE", service.baseAddress()};
   const support::PrivateNetwork network;
   PlayerManager manager;
@@ -595,7 +596,12 @@ TEST_F(Watching, AFileShowsTheSubtitlesBesideItAndNotThoseOfAnotherFileOfItsName
   EXPECT_EQ(manager.cbSubtitleDelayTime(), 2);
 }
 
-TEST_F(Watching, AFileShowsItsOwnSubtitlesAndRemembersWhichTracksWereChosen) {
+class OwnFilm : public Watching, public testing::WithParamInterface<const char*> {};
+INSTANTIATE_TEST_SUITE_P(, OwnFilm, testing::Values("opened", "of the service"));
+
+TEST_P(OwnFilm, ShowsItsOwnSubtitlesAndRemembersWhichTracksWereChosen) {
+  const bool isOpened = GetParam() == std::string_view("opened");
+  const std::string film = ownFilms / "film.mkv";
   const support::TempFolder folder;
   for (const char* name : {"a.srt", "b.srt"})
     ASSERT_TRUE(WriteWholeFile(folder / name, "1\n00:00:00,000 --> 00:00:29,000\n██████\n"));
@@ -604,10 +610,13 @@ TEST_F(Watching, AFileShowsItsOwnSubtitlesAndRemembersWhichTracksWereChosen) {
       "-i a.srt -i b.srt -map 0 -map 1 -map 1 -map 2 -map 3 -c:s srt "
       "-metadata:s:a:0 language=eng -metadata:s:a:1 language=jpn -metadata:s:s:0 language=fre "
       "-metadata:s:s:1 language=ger -disposition:a:0 0 -disposition:a:1 default "
-      "-disposition:s:0 0 -disposition:s:1 forced film.mkv",
+      "-disposition:s:0 0 -disposition:s:1 forced " +
+          film,
       folder.path());
   const auto opens = [&] {
-    manager.openLocal({{"filepath", (folder / "film.mkv").c_str()}});
+    manager.stopPlayer();
+    isOpened ? manager.openLocal({{"filepath", film.c_str()}})
+             : manager.openNetFile({{"vid", "film"}});
     return plays();
   };
   const auto showsText = [&] {
@@ -648,6 +657,30 @@ TEST_F(Watching, AFileShowsItsOwnSubtitlesAndRemembersWhichTracksWereChosen) {
   EXPECT_FALSE(showsText());
   manager.cbSubtitleSwitchDidChanged(true);
   EXPECT_TRUE(eventually(showsText));
+}
+
+TEST_F(Watching, TheNextOwnEpisodePlaysTheLanguageThatWasChosen) {
+  const auto episodeIn = [](const std::string& first, const std::string& second) {
+    return support::mediaFile({.seconds = 30,
+                               .container = "mkv",
+                               .more = "-map 0 -map 1 -map 1 -metadata:s:a:0 language=" + first +
+                                       " -metadata:s:a:1 language=" + second});
+  };
+  create_directory(ownFilms / "Show");
+  copy(episodeIn("eng", "jpn"), ownFilms / "Show/1.mkv");
+  copy(episodeIn("fre", "eng"), ownFilms / "Show/2.mkv");
+  copy(episodeIn("ger", "jpn"), ownFilms / "Show/3.mkv");
+  const auto catalogue = service.films().catalogue();
+  const auto& episodes = catalogue->search("show").at(0).title.videos;
+  ASSERT_TRUE(open(episodes.at(0).id.c_str()));
+  manager.cbSwitchLang("日语");
+  for (const auto& [number, language, track] : {std::tuple(1, "法语", 0), {2, "日语", 1}}) {
+    ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
+    manager.cbPlayNext(false);
+    ASSERT_TRUE(plays(episodes.at(number).id.c_str()));
+    EXPECT_EQ(bar->langButton->text(), language);
+    EXPECT_TRUE(eventually([&] { return manager.player()->filmTracks().at(track).isPlaying; }));
+  }
 }
 
 TEST_F(Watching, DroppedFilmsKeepTheirOwnSubtitlesAndDelay) {

@@ -9,6 +9,7 @@
 //   point            number  where to begin, in milliseconds; the history's position replaces it
 //   langcode         text    the language's code
 //   lang             text    the language's name or code, for a request without langcode
+//   filmSound        text    the name of a sound track, for a film that has one of that name
 //   quality          text    always replaced by the saved one
 //   password         text    what the viewer has typed for the video; never stored
 //   dataSourceType   text    one of data_sources
@@ -36,6 +37,8 @@ inline constexpr char kAutoDownload[] = "mac_play_autorun_download";
 inline constexpr char kReplay[] = "mac_playerror_replay";
 inline constexpr char kUserLogin[] = "mac_play_user_login";
 }  // namespace play_sources
+
+inline constexpr char kFilmSound[] = "filmSound";
 
 // A request's "point" counts in milliseconds, the history and the controls in seconds.
 inline constexpr int kMillisecondsPerSecond = 1000;

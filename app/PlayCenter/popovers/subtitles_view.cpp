@@ -92,8 +92,8 @@ void NUVSubtitlesViewController::updateUI() {
   mSubtitleStatusLabel->setText(subtitleOn ? "字幕已开启" : "字幕已关闭");
 
   if (!offered.isEmpty()) mAddSubtitlesButton->setTitle("选择");
-  mAddSubtitlesButton->setVisible(takesFiles || offered.size() != 1);
   const bool hasFile = !subtitleName.isEmpty();
+  mAddSubtitlesButton->setVisible(takesFiles || offered.size() != 1 || !hasFile);
   mSubtitlesIndicateLabel->setText(hasFile ? subtitleName : "点击添加选择字幕");
   mSubtitlesIndicateLabel->setTextColor(white(hasFile ? 1 : 0.5));
   mSubtitlesSwitch->setEnabled(hasFile);

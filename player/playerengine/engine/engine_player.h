@@ -71,7 +71,8 @@ class MXEnginePlayer : public QObject {
   virtual void switchSubtitle(bool on);
   virtual void setSubtitleUrl(const QString& pathOrUrl);
   virtual void setSubtitleOffset(double milliseconds);
-  // These two take the number of a track inside the file that plays, and count for that play only.
+  // These two take the number of a track inside the file that plays, and count for that play only:
+  // the first once there is a picture, the other from the answer on.
   virtual void setFilmSubtitles(int track);
   virtual void setFilmSound(int track);
   virtual void switchScreenModeTo(const MXEngineScreenMode& mode, bool animated);
@@ -89,7 +90,7 @@ class MXEnginePlayer : public QObject {
   virtual QString langcode() const;
   // The answer's data object, also of a refusal and after the end. Empty before, and for a file.
   virtual QVariantMap upsInfo() const;
-  // Of a file, once its picture is there.
+  // Of a film that is one file, once its picture is there.
   virtual std::vector<FilmTrack> filmTracks() const;
   virtual double duration() const;
   virtual QSizeF getVideoSize() const;

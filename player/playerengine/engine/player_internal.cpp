@@ -155,13 +155,14 @@ void MXEnginePlayerInternal::setFilmSubtitles(int track) {
 }
 
 void MXEnginePlayerInternal::setFilmSound(int track) {
-  if (!playsFeature()) return;
   mCall.soundTrack = track;
-  mCore->setFilmSound(track);
+  if (playsFeature()) mCore->setFilmSound(track);
 }
 
 std::vector<FilmTrack> MXEnginePlayerInternal::filmTracks() const {
-  return playsFeature() && isLocalPlay ? mCore->filmTracks() : std::vector<FilmTrack>();
+  const auto* stream = mModel ? mModel->currentStreamModel() : nullptr;
+  const bool isOneFile = stream && stream->segs.size() == 1;
+  return playsFeature() && isOneFile ? mCore->filmTracks() : std::vector<FilmTrack>();
 }
 
 void MXEnginePlayerInternal::setFrame(const QRect& frame) {
