@@ -394,6 +394,18 @@ TEST(FFmpegSourcer, OutlastsAnOutageOfTheServerButNotItsEnd) {
   }
 }
 
+TEST(FFmpegSourcer, PlaysAFilmWhoseCoverIsATrackOfItsOwn) {
+  for (const char* container : {"mp4", "mkv"}) {
+    SourcerRig rig;
+    ASSERT_TRUE(rig.Open(
+        mediaFile({.container = container,
+                   .more = "-filter_complex '[0:v]split[film][all];[all]trim=end_frame=1[cover]' "
+                           "-map '[cover]' -map '[film]' -map 1"})));
+    rig.Run();
+    EXPECT_EQ(rig.TakeAll()[0].size(), 76u) << container;
+  }
+}
+
 TEST(FFmpegSourcer, ReadsOnWhenTheServerHasDroppedTheConnection) {
   support::HttpServer server;
   const size_t size = std::filesystem::file_size(Film());
