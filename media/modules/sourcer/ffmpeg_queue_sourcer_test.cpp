@@ -4,6 +4,7 @@ extern "C" {
 
 #include <fstream>
 
+#include "common/osal/clock_time.h"
 #include "media/modules/sourcer/source_values.h"
 #include "media/modules/sourcer/test_rig.h"
 #include "tests/support/http_server.h"
@@ -362,20 +363,46 @@ TEST(FFmpegSourcer, KnowsWhenNothingOfATrackIsNear) {
   }
 }
 
-TEST(FFmpegSourcer, AsksAServerThatHasNoFilmAnyMoreOnlyAFewTimes) {
-  for (const char* container : {"flv", "mkv"}) {
+TEST(FFmpegSourcer, OutlastsAnOutageOfTheServerButNotItsEnd) {
+  const struct {
+    const char* container;
+    std::chrono::milliseconds outage;
+    int32_t end;
+  } cases[] = {{"flv", std::chrono::seconds(3), AVERROR_EOF},
+               {"mkv", std::chrono::hours(1), AVERROR(EIO)}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.container);
+    const std::filesystem::path film = Film(c.container);
     support::HttpServer server;
-    const std::string path = std::string("/film.") + container;
+    const std::string path = std::string("/film.") + c.container;
+    const int64_t began = SteadyMs();
     server.serve(path, [&](const support::HttpRequest&) {
-      if (server.requests().size() > 1) return support::HttpReply{.status = 404};
-      return support::HttpReply{.file = Film(container),
-                                .cutAfter = std::filesystem::file_size(Film(container)) * 3 / 4};
+      if (server.requests().size() == 1)
+        return support::HttpReply{.file = film,
+                                  .cutAfter = std::filesystem::file_size(film) * 3 / 4};
+      if (SteadyMs() - began < c.outage.count()) return support::HttpReply{.status = 503};
+      return support::HttpReply{.file = film};
     });
     SourcerRig rig;
     ASSERT_TRUE(rig.Open(server.url(path)));
     rig.Run();
-    EXPECT_EQ(rig.TakeAll()[0].back().parameter, AVERROR(EIO));
-    EXPECT_LE(server.requests().size(), 3u) << container;
+    const auto taken = rig.TakeAll();
+    EXPECT_EQ(taken[0].back().parameter, c.end);
+    EXPECT_EQ(taken[0].size() == 301u, c.end == AVERROR_EOF);
+    // One wait for all that a demuxer tries after a failure.
+    EXPECT_LT(SteadyMs() - began, 10000);
+  }
+}
+
+TEST(FFmpegSourcer, PlaysAFilmWhoseCoverIsATrackOfItsOwn) {
+  for (const char* container : {"mp4", "mkv"}) {
+    SourcerRig rig;
+    ASSERT_TRUE(rig.Open(
+        mediaFile({.container = container,
+                   .more = "-filter_complex '[0:v]split[film][all];[all]trim=end_frame=1[cover]' "
+                           "-map '[cover]' -map '[film]' -map 1"})));
+    rig.Run();
+    EXPECT_EQ(rig.TakeAll()[0].size(), 76u) << container;
   }
 }
 

@@ -6,7 +6,9 @@ extern "C" {
 #include <libavutil/display.h>
 }
 
+#include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "common/osal/saturated.h"
 #include "common/osal/zud_log.h"
@@ -40,6 +42,24 @@ int32_t RotationOf(const AVStream* stream) {
   if (std::isnan(anticlockwise)) return 0;
   const int quarters = static_cast<int>(std::lround(-anticlockwise / kQuarter));
   return (quarters + 4) % 4 * kQuarter;
+}
+
+// Some tools store a film's cover as a track before its pictures. MP4 counts them; in Matroska the
+// writer tells how long the track is.
+bool IsStill(const AVStream* stream) {
+  if (stream->nb_frames > 0) return stream->nb_frames == 1;
+  const AVDictionaryEntry* const length =
+      av_dict_get(stream->metadata, "DURATION", nullptr, AV_DICT_IGNORE_SUFFIX);
+  return length && std::string_view(length->value).starts_with("00:00:00.");
+}
+
+bool IsCover(const AVFormatContext& film, const AVStream* stream) {
+  if (stream->disposition & AV_DISPOSITION_ATTACHED_PIC) return true;
+  const auto isMotion = [](const AVStream* other) {
+    return other->codecpar->codec_type == AVMEDIA_TYPE_VIDEO &&
+           !(other->disposition & AV_DISPOSITION_ATTACHED_PIC) && !IsStill(other);
+  };
+  return IsStill(stream) && std::ranges::any_of(std::span(film.streams, film.nb_streams), isMotion);
 }
 
 int32_t HevcType(ByteSpan unit) { return unit.size() > 2 ? (unit[0] >> 1) & 0x3F : -1; }
@@ -188,7 +208,7 @@ int32_t StreamCatalog::SetupVideo(AVFormatContext* input, AVStream* stream, SMed
         type, codec.width, codec.height, codec.format, codec.profile, codec.level);
     return ME_NO_MODULE;
   }
-  if (stream->disposition & AV_DISPOSITION_ATTACHED_PIC) return ME_NO_MODULE;
+  if (IsCover(*input, stream)) return ME_NO_MODULE;
 
   // For many codecs only the container knows it, and where both do the container holds.
   codec.sample_aspect_ratio = av_guess_sample_aspect_ratio(input, stream, nullptr);

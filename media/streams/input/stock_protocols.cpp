@@ -4,6 +4,8 @@ extern "C" {
 #include <libavutil/opt.h>
 }
 
+#include <algorithm>
+#include <thread>
 #include <utility>
 
 #include "common/osal/clock_time.h"
@@ -14,7 +16,7 @@ namespace {
 
 class StockContext : public URLContext {
  public:
-  StockContext(AVIOContext* io, Origin from) : mIo(io) {
+  StockContext(AVIOContext* io, Origin from, bool reconnects) : mIo(io), mReconnects(reconnects) {
     origin = from;
     streamed = !(io->seekable & AVIO_SEEKABLE_NORMAL);
     seeksByTime = io->seekable & AVIO_SEEKABLE_TIME;
@@ -22,15 +24,14 @@ class StockContext : public URLContext {
   ~StockContext() override { avio_closep(&mIo); }
 
   int Read(std::span<uint8_t> buffer) override {
-    if (SteadyMs() < mLostUntil) return AVERROR(EIO);
-    const int count = avio_read_partial(mIo, buffer.data(), static_cast<int>(buffer.size()));
-    // A failure must not stick: after an interrupt, reading goes on.
-    mIo->error = mIo->eof_reached = 0;
-    if (IsLoss(count)) mLostUntil = SteadyMs() + kLossMs;
-    return count;
+    return static_cast<int>(Outlast(
+        [&] { return avio_read_partial(mIo, buffer.data(), static_cast<int>(buffer.size())); }));
   }
   int64_t Seek(int64_t offset, int whence) override {
-    return whence == AVSEEK_SIZE ? avio_size(mIo) : avio_seek(mIo, offset, whence);
+    if (whence == AVSEEK_SIZE) return avio_size(mIo);
+    // It begins with a connection, which alone may take as long as an outage is waited for.
+    if (mOutageBegan == kNever) mOutageBegan = SteadyMs();
+    return Outlast([&] { return avio_seek(mIo, offset, whence); });
   }
   int64_t SeekTime(int stream, int64_t timestamp, int flags) override {
     return avio_seek_time(mIo, stream, timestamp, flags);
@@ -44,16 +45,58 @@ class StockContext : public URLContext {
   }
 
  private:
-  // A demuxer reads on after a failure. Where FFmpeg has already connected anew in vain, it would
-  // do so, and wait, each time.
-  static constexpr int64_t kLossMs = 500;
-  bool IsLoss(int result) const {
-    return origin == Origin::kNetwork && !streamed && result < 0 && result != AVERROR_EXIT &&
-           result != AVERROR_EOF && result != AVERROR(EAGAIN);
+  static constexpr int64_t kLongestOutageMs = 5000;
+  static constexpr std::chrono::milliseconds kRetryPause{500};
+  static constexpr int64_t kNever = INT64_MAX;
+
+  // Tries again while the server is away. Once that took too long it is gone for good: a demuxer
+  // reads and seeks on after a failure, and would wait each time.
+  template <class Operation>
+  int64_t Outlast(Operation operation) {
+    while (!mIsLost) {
+      int64_t result = operation();
+      // A failure must not stick: after an interrupt, reading goes on. That of a read within a
+      // seek is called the end.
+      const int error = std::exchange(mIo->error, 0);
+      mIo->eof_reached = 0;
+      if (result < 0 && error < 0) result = error;
+      if (!IsLoss(result)) {
+        mOutageBegan = kNever;
+        return result;
+      }
+      mOutageBegan = std::min(mOutageBegan, SteadyMs());
+      mIsLost = SteadyMs() - mOutageBegan >= kLongestOutageMs;
+      if (mIsLost || Pause()) continue;
+      mOutageBegan = kNever;
+      return AVERROR_EXIT;
+    }
+    return AVERROR(EIO);
+  }
+  // False when it is interrupted.
+  bool Pause() const {
+    for (const int64_t end = SteadyMs() + kRetryPause.count(); SteadyMs() < end;) {
+      if (IsInterrupted(interrupt)) return false;
+      std::this_thread::sleep_for(kRetryPause / 10);
+    }
+    return true;
+  }
+  bool IsLoss(int64_t result) const {
+    static constexpr int kAnswers[] = {AVERROR_EXIT,
+                                       AVERROR_EOF,
+                                       AVERROR(EAGAIN),
+                                       AVERROR(ENOSYS),
+                                       AVERROR_HTTP_BAD_REQUEST,
+                                       AVERROR_HTTP_UNAUTHORIZED,
+                                       AVERROR_HTTP_FORBIDDEN,
+                                       AVERROR_HTTP_NOT_FOUND,
+                                       AVERROR_HTTP_OTHER_4XX};
+    return mReconnects && !streamed && result < 0 && std::ranges::count(kAnswers, result) == 0;
   }
 
   AVIOContext* mIo;
-  int64_t mLostUntil = 0;
+  const bool mReconnects;
+  int64_t mOutageBegan = kNever;
+  bool mIsLost = false;
 };
 
 template <Origin origin>
@@ -63,10 +106,12 @@ int Open(const OpenRequest& request, std::unique_ptr<URLContext>* opened) {
   // Also for where a server redirects to.
   if (request.origin == Origin::kNetwork)
     av_dict_set(options, "protocol_whitelist", ProtocolWhitelist(Origin::kNetwork), 0);
+  const bool reconnects =
+      origin == Origin::kNetwork && av_dict_get(*options, "reconnect", nullptr, 0);
   AVIOContext* io = nullptr;
   const int result =
       avio_open2(&io, request.url.c_str(), AVIO_FLAG_READ, &request.interrupt, options);
-  if (result >= 0) *opened = std::make_unique<StockContext>(io, origin);
+  if (result >= 0) *opened = std::make_unique<StockContext>(io, origin, reconnects);
   return result;
 }
 
