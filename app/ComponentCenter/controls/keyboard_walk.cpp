@@ -87,6 +87,15 @@ void findStops(const QWidget* view, const QWidget* from, QList<QWidget*>& stops)
   }
 }
 
+// An input field without a frame of its own has its box around it.
+QWidget* boxOf(QWidget* stop) {
+  const auto* field = qobject_cast<const QLineEdit*>(stop);
+  return field && !field->hasFrame() ? stop->parentWidget() : stop;
+}
+
+// A web page shows itself where its focus is. Its view has a part of its own that takes the keys.
+bool showsItsFocus(const QWidget* stop) { return stop->parentWidget()->focusProxy() == stop; }
+
 }  // namespace
 
 KeyboardWalk::KeyboardWalk(QWidget* view) : mView(view) {
@@ -116,14 +125,14 @@ void KeyboardWalk::step(bool forwards) {
 void KeyboardWalk::showRing(QWidget* stop) {
   delete mRing;
   mStop = stop;
-  // An input field has its box around it.
-  mRing = new Ring(qobject_cast<QLineEdit*>(stop) ? stop->parentWidget() : stop, mView);
+  if (showsItsFocus(stop)) return;
+  mRing = new Ring(boxOf(stop), mView);
   connect(stop, &QObject::destroyed, mRing, [this] { delete mRing; });
 }
 
 bool KeyboardWalk::click() const {
   const QPointer<QWidget> stop = mView->focusWidget();
-  if (!stop || stop->focusPolicy() != Qt::TabFocus) return false;
+  if (!stop || stop != mStop || stop->focusPolicy() != Qt::TabFocus) return false;
   // With the mouse's events, as that is what all of these views understand.
   const QPointF middle = QRectF(stop->rect()).center();
   const QPointF onScreen = stop->mapToGlobal(middle);
