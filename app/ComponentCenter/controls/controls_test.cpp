@@ -407,6 +407,5 @@ TEST(WindowController, TabAndReturnUseItsButtons) {
   EXPECT_EQ(controller.clicked, "");
   for (const Qt::Key key : {Qt::Key_Tab, Qt::Key_Return, Qt::Key_Tab, Qt::Key_Return})
     QTest::keyClick(window.windowHandle(), key);
-  EXPECT_EQ(controller.clicked.size(), 2);
-  EXPECT_NE(controller.clicked[0], controller.clicked[1]);
+  EXPECT_EQ(controller.clicked, "12");
 }

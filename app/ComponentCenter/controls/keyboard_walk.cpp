@@ -113,7 +113,9 @@ void KeyboardWalk::step(bool forwards) {
   const qsizetype count = stops.size();
   const qsizetype place = stops.indexOf(from);
   const qsizetype before = place < 0 && !forwards ? 0 : place;
-  QWidget* stop = stops[(before + (forwards ? 1 : count - 1)) % count];
+  // A window that opens gives its first stop the focus, and no ring shows it yet.
+  const bool isUnseen = place >= 0 && from != mStop && from->focusPolicy() == Qt::TabFocus;
+  QWidget* stop = stops[isUnseen ? place : (before + (forwards ? 1 : count - 1)) % count];
   stop->setFocus(forwards ? Qt::TabFocusReason : Qt::BacktabFocusReason);
   for (QWidget* each = stop; each; each = each->parentWidget()) {
     if (auto* area = qobject_cast<QScrollArea*>(each))
