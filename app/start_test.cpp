@@ -95,6 +95,23 @@ TEST(Start, BringsALocalServiceThatComesBackUnderItsAddress) {
   }));
 }
 
+TEST(Start, TheLocalServiceTakesItsLastAddressAgainUnlessThatIsTaken) {
+  const support::TempHome home;
+  const std::string program = std::filesystem::path(MIRVO_PROGRAM).parent_path() / "mirvo_service";
+  const auto addressOf = [](const ChildProcess& service) {
+    return says(service, "http://") ? service.lines().front() : "";
+  };
+  std::string last;
+  {
+    const ChildProcess service({program}, home.path());
+    last = addressOf(service);
+  }
+  const ChildProcess service({program}, home.path());
+  EXPECT_EQ(addressOf(service), last);
+  const ChildProcess another({program}, home.path());
+  EXPECT_NE(addressOf(another), last);
+}
+
 TEST(Start, BringsTheLocalServiceAndEndsItHoweverItEnds) {
   const support::ScopedVariable service("MIRVO_SERVICE", std::nullopt);
   for (const int signal : {SIGTERM, SIGKILL}) {

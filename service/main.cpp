@@ -1,4 +1,5 @@
 #include <csignal>
+#include <fstream>
 #include <iostream>
 #include <optional>
 #include <string_view>
@@ -42,6 +43,23 @@ std::optional<service::ServiceOptions> parse(int argc, char** argv) {
   return options;
 }
 
+// The client keeps pages and pictures over its starts, and they name the port. So the last one is
+// taken again, unless another program has it.
+std::unique_ptr<service::LocalService> openUnderLastPort(service::ServiceOptions options) {
+  const std::filesystem::path file = options.data / "port";
+  if (std::ifstream(file) >> options.port) {
+    try {
+      return std::make_unique<service::LocalService>(options);
+    } catch (const std::exception&) {
+      options.port = 0;
+    }
+  }
+  auto local = std::make_unique<service::LocalService>(std::move(options));
+  const std::string address = local->baseAddress();
+  std::ofstream(file) << address.substr(address.rfind(':') + 1);
+  return local;
+}
+
 // Until a signal comes.
 void serve(service::ServiceOptions options) {
   if (options.films.empty()) options.films = FolderPath(ProductFolder::kMovies);
@@ -55,8 +73,9 @@ void serve(service::ServiceOptions options) {
   for (const int ending : {SIGHUP, SIGINT, SIGTERM}) sigaddset(&endings, ending);
   pthread_sigmask(SIG_BLOCK, &endings, nullptr);
 
-  const service::LocalService local(std::move(options));
-  std::cout << local.baseAddress() << std::endl;
+  const auto local = options.port ? std::make_unique<service::LocalService>(std::move(options))
+                                  : openUnderLastPort(std::move(options));
+  std::cout << local->baseAddress() << std::endl;
   int ending = 0;
   sigwait(&endings, &ending);
 }

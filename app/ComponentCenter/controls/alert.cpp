@@ -36,7 +36,10 @@ constexpr char kButtonLook[] = R"(
   QPushButton { background: rgba(128, 128, 128, 50); border: none; border-radius: 6px;
                 min-width: 56px; padding: 6px 12px; outline: none; }
   QPushButton:hover { background: rgba(128, 128, 128, 90); }
+  QPushButton:pressed { background: rgba(128, 128, 128, 35); }
   QPushButton:default { background: palette(highlight); color: palette(highlighted-text); }
+  QPushButton:default:hover { background: #3a9bff; }
+  QPushButton:default:pressed { background: #1070d4; }
 )";
 
 // Dims the window that an alert blocks.

@@ -1,3 +1,4 @@
+#include <QDialog>
 #include <QElapsedTimer>
 
 #include "app/ComponentCenter/controls/alert.h"
@@ -8,6 +9,7 @@
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/ComponentCenter/controls/view_additions.h"
+#include "app/ComponentCenter/controls/window_controller.h"
 #include "sdk/kit/notifications.h"
 #include "tests/qt_main/test_window.h"
 
@@ -387,4 +389,23 @@ TEST(KeyboardWalk, GoesInTheOrderOfReadingAndClicks) {
   EXPECT_EQ(rings(), 1);
   delete buttons.takeFirst();
   EXPECT_EQ(rings(), 0);
+}
+
+TEST(WindowController, TabAndReturnUseItsButtons) {
+  struct Window : WindowController {
+    Window() : WindowController("", {200, 100}) {
+      makeButton("1", false, [this] { clicked += "1"; })->move(0, 0);
+      makeButton("2", true, [this] { clicked += "2"; })->move(100, 0);
+    }
+    QString clicked;
+  } controller;
+  QDialog& window = *controller.window();
+  window.show();
+  ASSERT_TRUE(QTest::qWaitForWindowExposed(&window));
+  window.setFocus();
+  QTest::keyClick(&window, Qt::Key_Return);
+  EXPECT_EQ(controller.clicked, "");
+  for (const Qt::Key key : {Qt::Key_Tab, Qt::Key_Return, Qt::Key_Tab, Qt::Key_Return})
+    QTest::keyClick(window.windowHandle(), key);
+  EXPECT_EQ(controller.clicked, "12");
 }

@@ -87,6 +87,15 @@ void findStops(const QWidget* view, const QWidget* from, QList<QWidget*>& stops)
   }
 }
 
+// An input field without a frame of its own has its box around it.
+QWidget* boxOf(QWidget* stop) {
+  const auto* field = qobject_cast<const QLineEdit*>(stop);
+  return field && !field->hasFrame() ? stop->parentWidget() : stop;
+}
+
+// A web page shows itself where its focus is. Its view has a part of its own that takes the keys.
+bool showsItsFocus(const QWidget* stop) { return stop->parentWidget()->focusProxy() == stop; }
+
 }  // namespace
 
 KeyboardWalk::KeyboardWalk(QWidget* view) : mView(view) {
@@ -104,7 +113,9 @@ void KeyboardWalk::step(bool forwards) {
   const qsizetype count = stops.size();
   const qsizetype place = stops.indexOf(from);
   const qsizetype before = place < 0 && !forwards ? 0 : place;
-  QWidget* stop = stops[(before + (forwards ? 1 : count - 1)) % count];
+  // A window that opens gives its first stop the focus, and no ring shows it yet.
+  const bool isUnseen = place >= 0 && from != mStop && from->focusPolicy() == Qt::TabFocus;
+  QWidget* stop = stops[isUnseen ? place : (before + (forwards ? 1 : count - 1)) % count];
   stop->setFocus(forwards ? Qt::TabFocusReason : Qt::BacktabFocusReason);
   for (QWidget* each = stop; each; each = each->parentWidget()) {
     if (auto* area = qobject_cast<QScrollArea*>(each))
@@ -116,14 +127,14 @@ void KeyboardWalk::step(bool forwards) {
 void KeyboardWalk::showRing(QWidget* stop) {
   delete mRing;
   mStop = stop;
-  // An input field has its box around it.
-  mRing = new Ring(qobject_cast<QLineEdit*>(stop) ? stop->parentWidget() : stop, mView);
+  if (showsItsFocus(stop)) return;
+  mRing = new Ring(boxOf(stop), mView);
   connect(stop, &QObject::destroyed, mRing, [this] { delete mRing; });
 }
 
 bool KeyboardWalk::click() const {
   const QPointer<QWidget> stop = mView->focusWidget();
-  if (!stop || stop->focusPolicy() != Qt::TabFocus) return false;
+  if (!stop || stop != mStop || stop->focusPolicy() != Qt::TabFocus) return false;
   // With the mouse's events, as that is what all of these views understand.
   const QPointF middle = QRectF(stop->rect()).center();
   const QPointF onScreen = stop->mapToGlobal(middle);

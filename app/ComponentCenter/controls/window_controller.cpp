@@ -2,11 +2,13 @@
 
 #include <QApplication>
 #include <QDialog>
+#include <QKeyEvent>
 #include <QMouseEvent>
 #include <QScreen>
 #include <QWindow>
 
 #include "app/ComponentCenter/controls/buttons.h"
+#include "app/ComponentCenter/controls/keyboard_walk.h"
 #include "app/ComponentCenter/controls/theme.h"
 
 namespace {
@@ -16,10 +18,26 @@ constexpr int kButtonPadding = 36;
 constexpr int kButtonRadius = 6;
 constexpr QColor kPlainButtonColor(128, 128, 128, 50);
 
+// Tab and Return work in it as in the main window.
+class Dialog : public QDialog {
+ protected:
+  bool focusNextPrevChild(bool next) override {
+    mKeyboard.step(next);
+    return true;
+  }
+  void keyPressEvent(QKeyEvent* event) override {
+    const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (!isReturn || !mKeyboard.click()) QDialog::keyPressEvent(event);
+  }
+
+ private:
+  KeyboardWalk mKeyboard{this};
+};
+
 }  // namespace
 
 WindowController::WindowController(const QString& title, const QSize& size)
-    : mWindow(std::make_unique<QDialog>()) {
+    : mWindow(std::make_unique<Dialog>()) {
   mWindow->setWindowTitle(title);
   mWindow->setFixedSize(size);
 }
@@ -52,6 +70,7 @@ FlatButton* WindowController::makeButton(const QString& title, bool primary,
   button->setBackgroundColor(primary ? colors->channelSelectedTitleColor() : kPlainButtonColor);
   button->setCornerRadius(kButtonRadius);
   button->setCursor(Qt::PointingHandCursor);
+  button->setFocusPolicy(Qt::TabFocus);
   button->setFixedHeight(kButtonHeight);
   button->setMinimumWidth(button->fontMetrics().horizontalAdvance(title) + kButtonPadding);
   if (action) connect(button, &QAbstractButton::clicked, this, std::move(action));

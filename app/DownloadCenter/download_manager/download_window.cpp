@@ -84,7 +84,9 @@ void DownloadWnd::placeViews() {
   backgroundView->setDocumentView(tableView);
   bottomView->setGeometry(kBottom);
   selectedPageCheckBoxBtn->setGeometry(kCheckBox);
-  selectedPageCheckBoxBtn->setFocusPolicy(Qt::TabFocus);
+  for (QWidget* control :
+       std::initializer_list<QWidget*>{selectedPageCheckBoxBtn, downloadResolutionBtn, downloadBtn})
+    control->setFocusPolicy(Qt::TabFocus);
   QPalette boxColors = selectedPageCheckBoxBtn->palette();
   boxColors.setColor(QPalette::Base, kCheckBoxColor);  // Its usual one is that of the bottom view.
   selectedPageCheckBoxBtn->setPalette(boxColors);

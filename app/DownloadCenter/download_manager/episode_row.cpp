@@ -27,6 +27,7 @@ DownloadCellView::DownloadCellView(int rowType, QWidget* parent)
     button->selectedImage = kit::image(image + "_selected");
     button->normalTextColor = MVColorManager::sharedManager()->moduleTitleColor();
     button->midTextAlignment = type == kGrid;
+    button->setFocusPolicy(Qt::TabFocus);
     button->hide();
     // It toggles when pressed, wherever it is released.
     connect(button, &EpisodeBtn::pressed, this, [this, button] { cellItemClick(button); });

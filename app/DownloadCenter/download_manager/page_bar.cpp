@@ -29,6 +29,7 @@ void DownloadNavView::initBar() {
     tab->setGeometry(kFirstTab.translated(kTabStep * i, 0));
     tab->setFont(mv_pingfangRegularFontWithSize(kTabTextSize));
     tab->setCornerRadius(kFirstTab.height() / 2);
+    tab->setFocusPolicy(Qt::TabFocus);
     connect(tab, &FlatButton::clicked, this, [this, tab] { pageClick(tab); });
     tabs << tab;
   }
@@ -41,6 +42,7 @@ MVImageButton* DownloadNavView::addArrow(const char* image, int fromRight,
                                          void (DownloadNavView::*action)()) {
   auto* arrow = new MVImageButton(this);
   arrow->setGeometry({{width() - fromRight, kArrowTop}, kArrowSize});
+  arrow->setFocusPolicy(Qt::TabFocus);
   arrow->setNormalImage(kit::image(image));
   arrow->setNormalHighImage(kit::image(image));
   connect(arrow, &MVImageButton::clicked, this, action);

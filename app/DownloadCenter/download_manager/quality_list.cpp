@@ -40,6 +40,7 @@ QWidget* CustomComboBoxView::viewForRow(int row) const {
   QColor mark = selectedItembackColor;
   mark.setAlphaF(isCurrent ? kMarkOpacity : 0);
   cell->cornerRadius = kRowRadius;
+  cell->setFocusPolicy(Qt::TabFocus);
   cell->setAlignment(Qt::AlignCenter);
   cell->setBackgroundColor(mark);
   cell->setTextColor(isCurrent ? selectedItemTextColor : normalItemColor);

@@ -214,7 +214,7 @@ void CMSItemView::updateLinesOfTitleIfNeeded() {
 
 void CMSItemView::mvHoverImageMouseDidEnter(MVHoverImageView*) {
   if (shouldDisableSummaryUpdate || mItemViewModel->actionParams().isEmpty())
-    return summaryTextField->hide();
+    return showSummary({}, CMSItemViewModel::kNoSummary, false);
   showSummary("下载", CMSItemViewModel::kNoSummary, true);
 }
 
@@ -228,7 +228,8 @@ void CMSItemView::showSummary(const QString& text, unsigned type, bool clickable
   summaryTextField->setText(text);
   summaryTextField->clickable = clickable;
   resizeSummaryTextField();
-  summaryTextField->setVisible(!text.isEmpty());
+  for (QWidget* part : std::initializer_list<QWidget*>{gradientBacking, summaryTextField})
+    part->setHidden(text.isEmpty());
 }
 
 void CMSItemView::configSummaryTextFieldWithType(unsigned type) {

@@ -6,6 +6,8 @@
 #include <QTimer>
 #include <QWindow>
 
+#include <array>
+
 #include "app/ComponentCenter/containers/image_views.h"
 #include "app/ComponentCenter/containers/popover.h"
 #include "app/ComponentCenter/containers/scroll_view.h"
@@ -68,6 +70,7 @@ MainViewController::MainViewController(QWidget* parent)
       mDelivery(new HotDeliveryCenter(this)),
       mMonitor({QEvent::MouseButtonPress, QEvent::KeyPress},
                [this](QWindow* target, QEvent* event) {
+                 if (leadThroughPopover(target, *event)) return true;
                  watchInput(target, *event);
                  return false;
                }) {
@@ -149,6 +152,17 @@ void MainViewController::closeAndRelaseViewController() {
 void MainViewController::closePopovers() {
   hideRecordPopover();
   if (mLoginPopover && mLoginPopover->isShown()) mLoginPopover->close();
+}
+
+// The main window may have kept the keyboard, or have got it back by a click.
+bool MainViewController::leadThroughPopover(const QWindow* target, const QEvent& event) {
+  const QWindow* ours = window()->windowHandle();
+  if (event.type() != QEvent::KeyPress || (target != ours && target->transientParent() != ours))
+    return false;
+  const int key = static_cast<const QKeyEvent&>(event).key();
+  return std::ranges::any_of(std::array{mRecordPopover, mLoginPopover}, [key](NUVPopover* popover) {
+    return popover && popover->isShown() && popover->handleKey(key);
+  });
 }
 
 void MainViewController::watchInput(const QWindow* target, const QEvent& event) {

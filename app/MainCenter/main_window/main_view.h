@@ -64,6 +64,7 @@ class MainViewController : public MVView, public MVTextFieldDelegate, public NUV
   void loadUI();
   void setupNotification();
   void windowHasResized();
+  bool leadThroughPopover(const QWindow* target, const QEvent& event);
   void watchInput(const QWindow* target, const QEvent& event);
   void leftMouseDown(const QPoint& globalPosition);
   void showMenu();

@@ -26,7 +26,7 @@ constexpr int kRowHeight = 26;
 constexpr int kFewestRows = 3;
 constexpr int kHeadHeight = 36;
 constexpr int kPadding = 12;
-constexpr int kHoverInset = 4;
+constexpr int kRowInset = 4;
 constexpr int kHoverRadius = 4;
 
 MVColorManager* colors() { return MVColorManager::sharedManager(); }
@@ -50,11 +50,12 @@ PlayRecordCellView::PlayRecordCellView(const NUVPlayLogItemModel& item,
       progressTextField(makeLabel(this, "", 12, colors()->searchTextColor())),
       delButton(makeImageButton(this, "panel_close", "删除", std::move(deleteAction))) {
   setCursor(Qt::PointingHandCursor);
+  setFocusPolicy(Qt::TabFocus);
   setToolTip(plainToolTip(item.videoTitle));
   if (item.playpercent >= 0 && item.playpercent <= 100)
     progressTextField->setText(QString::number(item.playpercent) + '%');
   auto* row = new QHBoxLayout(this);
-  row->setContentsMargins(kPadding, 0, kPadding / 2, 0);
+  row->setContentsMargins(kPadding - kRowInset, 0, kPadding / 2 - kRowInset, 0);
   row->addWidget(userNameTextField, 1);
   row->addWidget(progressTextField);
   row->addWidget(delButton);
@@ -63,8 +64,7 @@ PlayRecordCellView::PlayRecordCellView(const NUVPlayLogItemModel& item,
 void PlayRecordCellView::paintEvent(QPaintEvent*) {
   if (!isMouseIn()) return;
   QPainter painter(this);
-  kit::Layer{.background = popup_look::kHover, .cornerRadius = kHoverRadius}.paint(
-      painter, rect().adjusted(kHoverInset, 0, -kHoverInset, 0));
+  kit::Layer{.background = popup_look::kHover, .cornerRadius = kHoverRadius}.paint(painter, rect());
 }
 
 RecordViewController::RecordViewController(QWidget* parent)
@@ -79,7 +79,7 @@ RecordViewController::RecordViewController(QWidget* parent)
       .right()
       .top()
       .height(kHeadHeight);
-  pins->pin(tableView).left().right().top(kHeadHeight);
+  pins->pin(tableView).left(kRowInset).right(kRowInset).top(kHeadHeight);
   pins->pin(messageLabel).left().right().top(kHeadHeight).bottom(kHeadHeight / 2);
   connect(tableView, &kit::RowsView::selectionChanged, this,
           &RecordViewController::tableViewSelectionDidChange);
