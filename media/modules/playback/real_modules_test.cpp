@@ -90,8 +90,10 @@ TEST_F(RealModules, AnotherAudioTrackPlaysAtItsOwnPitch) {
   ASSERT_TRUE(Play(film));
   ASSERT_TRUE(waitUntil([&] { return mLowWaves > 400; }));
   EXPECT_NE(mRig->engine->SelectTrack(MEDIA_AUDIO, 2, false), ME_OK);
+  const int before = mLowWaves;
   ASSERT_EQ(mRig->engine->SelectTrack(MEDIA_AUDIO, 1, false), ME_OK);
   EXPECT_TRUE(waitUntil([&] { return mHighWaves > 1000; }));
+  EXPECT_LT(mLowWaves - before, 440) << "the old track has played on";
 }
 
 TEST_F(RealModules, AFilmsOwnSubtitleTracksCanBeChosen) {

@@ -10,6 +10,7 @@
 #include "tests/made_up_media/made_up_media.h"
 #include "tests/made_up_media/output_stage.h"
 #include "tests/support/http_server.h"
+#include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/wait_until.h"
 
@@ -366,7 +367,9 @@ TEST_F(DrawnSubtitles, TakeAStyleWhilePausedAndGoAtTheirEnd) {
 
 TEST_F(Subtitles, ThatAreDrawnShowUntilTheyAreTakenAway) {
   config->SetInt32("source subtitle native render", 1);
-  Play({File("a.sup", SupFile())});
+  File("a.sup", SupFile());
+  support::runShell("ffmpeg -v error -nostdin -copyts -i a.sup -map 0 -c copy a.mkv", home.path());
+  Play({home / "a.mkv"});
   SetClock(100);
   const auto opaque = [&] {
     const OverlayPicture picture = stage.Overlay(1);

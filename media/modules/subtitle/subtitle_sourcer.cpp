@@ -24,8 +24,9 @@ constexpr auto kLiveRetry = 100ms;
 
 thread_local FormatContextPtr tPendingInput;
 
-// How far a film is read ahead of what plays, and how often that is looked at.
-constexpr int64_t kReadAhead = 20 * kTicksPerSecond;
+// How far a film is read ahead of what plays, and how often that is looked at. The film itself is
+// read further, so that a slow drive is asked for nothing twice.
+constexpr int64_t kReadAhead = 5 * kTicksPerSecond;
 constexpr auto kReadAheadCheck = 1s;
 
 bool IsDrawn(const AVStream& stream) {

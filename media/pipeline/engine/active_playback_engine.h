@@ -158,7 +158,7 @@ class CActivePlaybackEngine : public CEngineControls {
   int32_t HandleAddSubtitle(const SCmd& cmd);
   int32_t HandleShiftSubtitle(SCmd& cmd);
   int32_t HandleLoadSubtitle(SCmd& cmd);
-  int32_t SelectSourceTrack(const SCmd& cmd, int32_t track);
+  int32_t SelectSourceTrack(SCmd& cmd, int32_t track);
   int32_t JoinSubtitlesToPlayback();
 
   // engine_adaptation.cpp

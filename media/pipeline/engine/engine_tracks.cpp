@@ -29,20 +29,25 @@ int32_t CActivePlaybackEngine::HandleSelectTrack(SCmd& cmd) {
   return result;
 }
 
-int32_t CActivePlaybackEngine::SelectSourceTrack(const SCmd& cmd, int32_t track) {
+int32_t CActivePlaybackEngine::SelectSourceTrack(SCmd& cmd, int32_t track) {
   const sp<IModule> module = SourcerModule();
   auto* sourcer = Query<IModuleSourcer>(module.get());
   const int32_t check = sourcer ? sourcer->CheckSelectTrack(cmd.mediaType, track) : ME_FAILED;
   if (check == ME_PENDING) return ME_OK;
   if (check != ME_OK) return Refuse(check, "SelectTrack Check Failed!");
 
-  // The sourcer is seconds ahead. While playing, the old track bridges that; in a pause nothing
-  // does, so both are read again from where the film stands.
-  const bool goesBack =
-      cmd.mediaType == MEDIA_AUDIO && InState(EPB_STATE_PAUSED) && AskInt64("duration") > 0;
-  const int64_t position = goesBack ? AskInt64("current position") : -1;
+  // The sourcer is seconds ahead, so both tracks are read again from where the film stands. A
+  // stream that can't go back plays the old track out first.
+  const bool goesBack = cmd.mediaType == MEDIA_AUDIO && AskInt64("duration") > 0;
+  if (!goesBack) return mpSourcer->SelectTrack(module.get(), cmd);
+  const bool plays = InState(EPB_STATE_STARTED);
+  if (plays) PausePlayback();
+  cmd.param.setInt32("paused", 1);
+  const int64_t position = AskInt64("current position");
   const int32_t result = mpSourcer->SelectTrack(module.get(), cmd);
-  if (result == ME_OK && position >= 0) HandleSeekPlay(SeekRequest(position));
+  if (result == ME_OK) HandleSeekPlay(SeekRequest(position));
+  // A seek has resumed, unless it waits for the network.
+  if (plays && (result != ME_OK || mbNetworkLost)) ResumePlayback();
   return result;
 }
 
