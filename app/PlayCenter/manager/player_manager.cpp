@@ -335,8 +335,11 @@ std::optional<QVariantMap> PlayerManager::cbNextPlayParam() {
 
 void PlayerManager::cbPlayNext(bool automatic) {
   stopPlayer();
-  const std::optional<QVariantMap> next = nextRequest(automatic);
-  if (next) return openByDataSource(*next);
+  if (const std::optional<QVariantMap> next = nextRequest(automatic)) {
+    // Another click may come before the service has answered.
+    mPlayerMediaListVC->moveToVideo(MVHD_stringValueForKey(*next, kVid));
+    return openByDataSource(*next);
+  }
   if (mPlayerModel.isWireless) {
     wirelessModel(false);
     castPlayer()->destroPlayerView();

@@ -65,6 +65,14 @@ class Watching : public testing::Test {
     return plays(vid);
   }
 
+  // For an episode of the short show.
+  int64_t requestsFor(int number) const {
+    const std::string vid = "vid=" + episode(kShortShow, number).toStdString();
+    return std::ranges::count_if(service.requests("/ups/get.json"), [&](const auto& request) {
+      return request.target.ends_with(vid) || request.target.find(vid + '&') != std::string::npos;
+    });
+  }
+
   // The bar's first time after the start.
   double startOf(const QString& vid) { return open(vid) ? bar->currentTime() : -1; }
 
@@ -250,12 +258,6 @@ TEST_F(Watching, AFailedStartKeepsThePositionAndItsRetryPlays) {
 }
 
 TEST_F(Watching, TheNextEpisodeIsAskedForBeforeItIsWantedAndOnlyOnce) {
-  const auto requestsFor = [&](int number) {
-    const std::string vid = "vid=" + episode(kShortShow, number).toStdString();
-    return std::ranges::count_if(service.requests("/ups/get.json"), [&](const auto& request) {
-      return request.target.ends_with(vid) || request.target.find(vid + '&') != std::string::npos;
-    });
-  };
   const auto awaitRequestAndAnswer = [&](int number) {
     const bool isAsked = eventually([&] { return requestsFor(number) > 0; });
     const double then = bar->currentTime();
@@ -275,6 +277,24 @@ TEST_F(Watching, TheNextEpisodeIsAskedForBeforeItIsWantedAndOnlyOnce) {
   manager.seekPlayer(38);
   ASSERT_TRUE(plays(episode(kShortShow, 3)));
   EXPECT_EQ(requestsFor(3), 1);
+}
+
+TEST_F(Watching, AClosedWindowForgetsTheNextEpisode) {
+  ASSERT_TRUE(open(episode(kShortShow, 1)));
+  ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
+  manager.cbNextPlayParam();
+  ASSERT_TRUE(eventually([&] { return requestsFor(2) > 0; }));
+  manager.playerWC()->window()->close();
+  const int64_t before = requestsFor(2);
+  ASSERT_TRUE(open(episode(kShortShow, 2)));
+  EXPECT_GT(requestsFor(2), before);
+}
+
+TEST_F(Watching, EachClickOnNextLeadsOneEpisodeOn) {
+  ASSERT_TRUE(open(episode(kLongShow, 1)));
+  ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
+  for (int click = 0; click < 3; ++click) bar->nextBtnClick();
+  EXPECT_TRUE(plays(episode(kLongShow, 4)));
 }
 
 TEST_F(Watching, TheNextButtonLeadsPastAnEpisodeThatFailed) {

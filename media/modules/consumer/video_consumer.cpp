@@ -222,6 +222,7 @@ int32_t CModuleHALVideoConsumer::OutputBuffer() {
     ZudLogPrint(LOG_ERROR, kTag, "Video invalid mpClockObserver=%p", static_cast<void*>(nullptr));
     return ME_FAILED;
   }
+  observer->SetSpeed(mpEnv->GetPlaySpeed());
   // Until playback has begun the clock tells nothing, and the first picture must not wait for it.
   const int32_t verdict = Pace(mbFirstSyncDisabled ? observer->GetTime() : mCurBuffer.pts);
   if (mpDumpWriter) DumpPicture();

@@ -6,6 +6,7 @@ extern "C" {
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <ranges>
 
 #include "common/osal/clock_time.h"
@@ -16,6 +17,7 @@ using SteadyClock = std::chrono::steady_clock;
 
 constexpr auto kHeartBeat = std::chrono::milliseconds(5);
 constexpr int64_t kLongestRestTicks = 50 * kTicksPerMs;
+constexpr double kLongestWaitTicks = 1e15;
 constexpr int64_t kNoTime = -1;
 constexpr int64_t kUsPerSecond = 1000000;
 constexpr const char* kTag = "manager_clock";
@@ -70,12 +72,16 @@ void CClockObserver::Delete() {
 
 void CClockObserver::LeaveManager() {
   const std::scoped_lock lock(mLock);
-  mSyncedTime += ManagerTime() - mStartTime;
+  mSyncedTime = TimeAt(ManagerTime());
   mStartTime = 0;
   mpManager = nullptr;
 }
 
 int64_t CClockObserver::ManagerTime() const { return mpManager ? mpManager->GetCurrentTime() : 0; }
+
+int64_t CClockObserver::TimeAt(int64_t managerTime) const {
+  return mSyncedTime + std::llround(static_cast<double>(managerTime - mStartTime) * mSpeed);
+}
 
 std::optional<int64_t> CClockObserver::DueTime() const {
   const std::scoped_lock lock(mLock);
@@ -84,17 +90,18 @@ std::optional<int64_t> CClockObserver::DueTime() const {
     if (entry.notifyTime != kNoTime) first = std::min(first.value_or(INT64_MAX), entry.notifyTime);
   }
   if (!first) return std::nullopt;
-  return av_sat_add64(av_sat_sub64(*first, mSyncedTime), mStartTime);
+  const double left = static_cast<double>(av_sat_sub64(*first, mSyncedTime)) / mSpeed;
+  return mStartTime + std::llround(std::min(left, kLongestWaitTicks));
 }
 
 int64_t CClockObserver::GetTime() const {
   const std::scoped_lock lock(mLock);
-  return mSyncedTime + ManagerTime() - mStartTime;
+  return TimeAt(ManagerTime());
 }
 
 int64_t CClockObserver::GetCurrentTime() const {
   const std::scoped_lock lock(mLock);
-  const int64_t now = mSyncedTime + ManagerTime() - mStartTime;
+  const int64_t now = TimeAt(ManagerTime());
   ZudLogPrint(LOG_VERBOSE, kTag, "CClockObserver GetCurrentTime:%ld, start time%ld, synced:%ld",
               now, mStartTime, mSyncedTime);
   return now;
@@ -110,10 +117,20 @@ int32_t CClockObserver::SyncTime(int64_t timeStamp) {
   return ME_OK;
 }
 
+void CClockObserver::SetSpeed(double speed) {
+  const std::scoped_lock lock(mLock);
+  if (speed <= 0 || speed == mSpeed) return;
+  const int64_t managerTime = ManagerTime();
+  mSyncedTime = TimeAt(managerTime);
+  mStartTime = managerTime;
+  mSpeed = speed;
+  if (mpManager) mpManager->EndRest();
+}
+
 int32_t CClockObserver::OnHeartBeat(int64_t managerTime) {
   const std::scoped_lock calling(mCalling);
   std::unique_lock lock(mLock);
-  const int64_t now = mSyncedTime + managerTime - mStartTime;
+  const int64_t now = TimeAt(managerTime);
   ZudLogPrint(LOG_VERBOSE, kTag, "OnHeartBeat:(%ld), observer:(%ld)", managerTime, now);
   // A listener may change the table while it is called.
   int index = 0;

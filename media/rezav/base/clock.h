@@ -83,6 +83,9 @@ class CClockObserver : public virtual CObject {
   int64_t GetTime() const;
   // From now on the time runs on from `timeStamp`.
   int32_t SyncTime(int64_t timeStamp);
+  // Media time for each unit of the manager's. Sound that ends before the pictures leaves them to
+  // the clock alone.
+  void SetSpeed(double speed);
   int32_t OnHeartBeat(int64_t managerTime);
 
   int32_t AddListener(IClockListener* listener, int32_t repeatMode = 0);
@@ -114,6 +117,8 @@ class CClockObserver : public virtual CObject {
   // The clock goes; the observer stays for those who still hold it, and stands.
   void LeaveManager();
   int64_t ManagerTime() const;
+  // What it shows at that time of the manager's. Needs mLock.
+  int64_t TimeAt(int64_t managerTime) const;
   // The manager's time at which the first listener is due. Nothing while none has a notify time.
   std::optional<int64_t> DueTime() const;
   // Runs `work` on the listener's entry, with the lock held.
@@ -127,7 +132,8 @@ class CClockObserver : public virtual CObject {
   IClockListener* mpMainListener = nullptr;
   bool mbSynced = false;
   int64_t mSyncedTime = 0;
-  int64_t mStartTime = 0;  // the manager's time at the last SyncTime
+  int64_t mStartTime = 0;  // the manager's time at the last SyncTime or SetSpeed
+  double mSpeed = 1;
 };
 
 // The engine's clock: the time of its source without the pauses.

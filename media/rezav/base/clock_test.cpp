@@ -131,6 +131,23 @@ TEST_F(Clock, CallsAListenerOnceAtItsTime) {
   EXPECT_EQ(observer->RemoveListener(&listener), ME_NOT_EXIST);
 }
 
+TEST_F(Clock, RunsAtTheSpeedOfTheFilm) {
+  Listener listener;
+  const auto observer = clock->CreateObserver();
+  observer->AddListener(&listener);
+  observer->SyncTime(1000);
+  gTicks = 100;
+  observer->SetSpeed(2);
+  EXPECT_EQ(observer->GetTime(), 1100);
+  gTicks = 200;
+  EXPECT_EQ(observer->GetTime(), 1300);
+  observer->SetNotifyTime(&listener, 1500);
+  gTicks = 300;
+  while (listener.calls == 0) std::this_thread::yield();
+  EXPECT_EQ(listener.last, 1500);
+  observer->RemoveListener(&listener);
+}
+
 TEST_F(Clock, RestsUntilAListenerIsDue) {
   Listener listener;
   const auto observer = clock->CreateObserver();

@@ -118,7 +118,7 @@ class MXEnginePlayerInternal : public MXEnginePlayState, public MXCorePlayerDele
     bool isReplay = false;
     bool pausesAgain = false;
     bool hasReplayedExpiry = false;
-    MXEPrerequestManager::Answers prepared = {};  // those that were asked for ahead of it
+    MXEPrerequestManager::Prepared prepared = {};
   };
 
   // The session takes these only while the feature plays, so they are given again at each start.

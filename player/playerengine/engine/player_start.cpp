@@ -152,11 +152,15 @@ void MXEnginePlayerInternal::request(
     if (model) model->requestMilliseconds = exchange.milliseconds;
     done(exchange, model);
   };
-  if (mCall.prepared.isEmpty() || mCall.prepared.first().vid != query.id) {
+  auto& [answers, receiver, underWay] = mCall.prepared;
+  if (receiver) {
+    *std::exchange(receiver, nullptr) = take;
+    mRequest = underWay;
+  } else if (!answers.isEmpty() && answers.first().vid == query.id) {
+    laterInThisPlay([take, exchange = answers.takeFirst()] { take(exchange); });
+  } else {
     mRequest = HLPPlayService::request(query, take);
-    return;
   }
-  laterInThisPlay([take, exchange = mCall.prepared.takeFirst()] { take(exchange); });
 }
 
 MXEnginePlayerInternal::Model MXEnginePlayerInternal::readModel(QVariantMap data,

@@ -34,7 +34,7 @@ class Prepared : public EngineTest {
   }
   // While the first film plays.
   void prepare(const QVariantMap& extraInfo = {}) {
-    makeEngine();
+    makeEngine({.adDataSource = &viewer});
     playOnline();
     ASSERT_TRUE(awaitPosition(0.5));
     engine->prepareMirvoVid("next", "mp4", extraInfo);
@@ -44,6 +44,12 @@ class Prepared : public EngineTest {
     return hits.isEmpty() ? "none" : hits.last().text("isSuccess");
   }
 
+  struct Viewer : QObject, MXEnginePlayerAdDataSource {
+    QString userId() const override { return id; }
+    QString id;
+  };
+
+  Viewer viewer;
   MXCoreURLItems nextFilm;
   QVariantMap next;
 };
@@ -68,31 +74,49 @@ TEST_F(Prepared, APlayTakesItsAnswersAndItsFilmFromThePreparation) {
   }
 }
 
+TEST_F(Prepared, APlayGetsTheAnswerThatIsUnderWay) {
+  makeEngine();
+  playOnline();
+  ASSERT_TRUE(awaitPosition(0.5));
+  HttpReply reply = answerOf(next);
+  reply.delay = 500ms;
+  server.serve("/ups/get.json", reply);
+  engine->prepareMirvoVid("next", "mp4", {});
+  ASSERT_TRUE(runUntil([&] { return requests("/ups/get.json") == 2; }));
+  playOnline({}, "next");
+  ASSERT_TRUE(awaitPlaying());
+  EXPECT_EQ(engine->vid(), "next");
+  EXPECT_EQ(requests("/ups/get.json"), 2);
+  EXPECT_EQ(lastHit(), "1");
+}
+
 TEST_F(Prepared, AnotherPlayThanThePreparedOneAsksAnew) {
-  const auto usualAge = std::exchange(MXEPrerequestManager::longestAge, 5min);
   const struct {
     const char* name;
     const char* vid;
     const char* quality;
     QVariantMap extraInfo;
     std::chrono::milliseconds longestAge = 5min;
+    const char* viewer = "";
   } cases[] = {{"video", "film", "mp4", {}},
                {"quality", "next", "hd2", {}},
                {"language", "next", "mp4", {{"langcode", "en"}}},
-               {"too late", "next", "mp4", {}, 0ms}};
+               {"too late", "next", "mp4", {}, 0ms},
+               {"viewer", "next", "mp4", {}, 5min, "another"}};
   for (const auto& row : cases) {
     SCOPED_TRACE(row.name);
     serveNext();
     prepare();
     ASSERT_TRUE(runUntil([&] { return isFetched(nextFilm); }));
     const qsizetype before = requests("/ups/get.json");
-    MXEPrerequestManager::longestAge = row.longestAge;
+    const auto usualAge = std::exchange(MXEPrerequestManager::longestAge, row.longestAge);
+    viewer.id = row.viewer;
     engine->playWithMirvoVid(row.vid, row.quality, kSchemeSoftwareDecoding, row.extraInfo);
     ASSERT_TRUE(awaitPlaying());
     EXPECT_GT(requests("/ups/get.json"), before);
     EXPECT_EQ(lastHit(), "0");
+    MXEPrerequestManager::longestAge = usualAge;
   }
-  MXEPrerequestManager::longestAge = usualAge;
 }
 
 TEST_F(Prepared, NothingIsFetchedOfAFilmThatIsRefusedOrOnlyATrial) {

@@ -15,11 +15,18 @@ MXEPrerequestManager* MXEPrerequestManager::sharedManager() {
 // What is too old is given up by itself: the film on screen needs the cache's memory.
 MXEPrerequestManager::MXEPrerequestManager() {
   mExpiry.setSingleShot(true);
-  QObject::connect(&mExpiry, &QTimer::timeout, [this] { cancel(); });
+  mExpiry.setTimerType(Qt::PreciseTimer);  // never early
+  QObject::connect(&mExpiry, &QTimer::timeout, [this] { releaseLine(); });
+}
+
+// By the wall clock, which goes on while the computer sleeps.
+bool MXEPrerequestManager::isFresh() const {
+  const int64_t age = WallMs() - mNext->beganMs;
+  return age >= 0 && age < longestAge.count();
 }
 
 void MXEPrerequestManager::prepare(const Wish& wish, double from) {
-  if (mNext && mNext->wish == wish) return;
+  if (mNext && mNext->wish == wish && isFresh()) return;
   cancel();
   mNext = {.wish = wish, .langcode = wish.langcode, .from = from, .beganMs = WallMs()};
   mExpiry.start(longestAge);
@@ -44,7 +51,7 @@ void MXEPrerequestManager::releaseLine() {
 }
 
 void MXEPrerequestManager::goOn() {
-  if (!mNext || !mLineIsFree || mNext->isAsking || mNext->isRefused) return;
+  if (!mNext || !mLineIsFree || mNext->isAsking || mNext->isRefused || !isFresh()) return;
   if (!mNext->model) {
     mNext->answers.clear();
     return ask(mNext->wish.query);
@@ -54,8 +61,12 @@ void MXEPrerequestManager::goOn() {
 
 void MXEPrerequestManager::ask(const HLPPlayService::Query& query) {
   mNext->isAsking = true;
+  mNext->receiver = std::make_shared<Receiver>(
+      [this](const PlayInfoExchange& exchange) { takeAnswer(exchange); });
   mNext->request = HLPPlayService::request(
-      query, [this](const PlayInfoExchange& exchange) { takeAnswer(exchange); });
+      query, [receiver = mNext->receiver](const PlayInfoExchange& exchange) {
+        if (*receiver) (*receiver)(exchange);
+      });
 }
 
 void MXEPrerequestManager::takeAnswer(const PlayInfoExchange& exchange) {
@@ -87,14 +98,21 @@ void MXEPrerequestManager::preload() {
   mNext->preload = MXCorePlayer::preloadUrl(MXCoreSoftwarePlayerBuildPlayList(film, false));
 }
 
-std::optional<MXEPrerequestManager::Answers> MXEPrerequestManager::take(const Wish& wish) {
+std::optional<MXEPrerequestManager::Prepared> MXEPrerequestManager::take(const Wish& wish) {
   mRequestToPlayMs = 0;
   if (!mNext) return std::nullopt;
-  const int64_t age = WallMs() - mNext->beganMs;
-  const bool fits = mNext->model && mNext->wish == wish && age >= 0 && age < longestAge.count();
-  const Answers answers = fits ? std::move(mNext->answers) : Answers();
-  if (fits) mRequestToPlayMs = static_cast<double>(age);
+  Prepared prepared;
+  if (mNext->wish == wish && !mNext->isRefused && isFresh()) {
+    prepared.answers = std::move(mNext->answers);
+    if (mNext->isAsking && prepared.answers.isEmpty()) {
+      *mNext->receiver = nullptr;
+      prepared.receiver = mNext->receiver;
+      prepared.request = mNext->request;
+      mNext->isAsking = false;
+    }
+  }
+  if (!prepared.isEmpty()) mRequestToPlayMs = static_cast<double>(WallMs() - mNext->beganMs);
   // What has been loaded is on the disk then, where the play finds it.
   cancel();
-  return answers;
+  return prepared;
 }

@@ -4,6 +4,7 @@
 #include <QTimer>
 
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -26,8 +27,17 @@ class MXEPrerequestManager {
 
     bool operator==(const Wish&) const = default;
   };
-  // In the order in which the play asks for them.
-  using Answers = QList<PlayInfoExchange>;
+  using Receiver = std::function<void(const PlayInfoExchange&)>;
+
+  // What a play need not ask for.
+  struct Prepared {
+    QList<PlayInfoExchange> answers = {};  // in the order in which the play asks for them
+    // While the first of them is under way: where it goes, and how to cancel it.
+    std::shared_ptr<Receiver> receiver = {};
+    http::Operation request = {};
+
+    bool isEmpty() const { return answers.isEmpty() && !receiver; }
+  };
 
   // The addresses in an answer expire.
   static inline std::chrono::milliseconds longestAge = std::chrono::minutes(5);
@@ -39,9 +49,9 @@ class MXEPrerequestManager {
   // Until it is free nothing is fetched, and what was begun is given up.
   void setLineIsFree(bool isFree);
   void cancel();
-  // For the play that begins, which ends the preparation. Nothing when there was none, and no
-  // answers when the play has to ask anew.
-  std::optional<Answers> take(const Wish& wish);
+  // For the play that begins, which ends the preparation. Nothing when there was none, and an
+  // empty one when the play has to ask anew.
+  std::optional<Prepared> take(const Wish& wish);
 
   // In milliseconds; 0 for a play that was not prepared.
   double durationBetweenRequestToPlayApi() const { return mRequestToPlayMs; }
@@ -61,13 +71,15 @@ class MXEPrerequestManager {
     bool isAsking = false;
     bool isRefused = false;  // the play will tell the viewer why
     http::Operation request = {};
-    Answers answers = {};
+    std::shared_ptr<Receiver> receiver = {};  // of its answer
+    QList<PlayInfoExchange> answers = {};
     std::shared_ptr<MXEMirvoPlayModel> model = {};  // of the answer that will be played
     std::optional<int64_t> preload = {};            // its index, or a code below 0
   };
 
   MXEPrerequestManager();
 
+  bool isFresh() const;
   void goOn();
   void ask(const HLPPlayService::Query& query);
   void takeAnswer(const PlayInfoExchange& exchange);
