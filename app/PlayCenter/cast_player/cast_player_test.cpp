@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <QDialog>
+#include <QTest>
 #include <QUrlQuery>
 
 #include <list>
@@ -224,6 +225,26 @@ TEST_F(Cast, ALateFaultOfTheRendererBeforeChangesNothing) {
     });
   }));
   EXPECT_EQ(player.view()->curViewMode(), Overlay::kCasting);
+}
+
+TEST_F(Cast, AnAnswerOfTheRendererBeforeDoesNotMoveTheNextCast) {
+  playAt(42);
+  const auto isAsked = std::make_shared<std::atomic<bool>>();
+  const auto mayAnswer = std::make_shared<std::atomic<bool>>();
+  tv.server().serve("/AVTransport/control", [=](const auto&) {
+    *isAsked = true;
+    for (int waited = 0; !*mayAnswer && waited < 3000; ++waited) std::this_thread::sleep_for(10ms);
+    return support::soapAnswer("GetPositionInfo", "<RelTime>0:00:42</RelTime>");
+  });
+  ASSERT_TRUE(runUntil([&] { return isAsked->load(); }));
+  engine.positionTimer.setInterval(1h);
+  const ScriptedRenderer other(ssdpPort());
+  ASSERT_TRUE(isListed(other));
+  cast(other);
+  ASSERT_TRUE(got(other, "Play"));
+  *mayAnswer = true;
+  QTest::qWait(500);
+  EXPECT_EQ(player.currentTime(), 0);
 }
 
 TEST_F(Cast, QuickCastsReachASlowRendererInOrderAndOnlyTheLastOfThoseThatWait) {

@@ -19,6 +19,7 @@ constexpr const char* kTag = "clip_file";
 constexpr int kUsualFrameRate = 25;  // a hint: the pictures have times of their own
 constexpr int64_t kUsualDuration = kTicksPerSecond / kUsualFrameRate;
 constexpr int kSoundBitRate = 160'000;
+constexpr int kMostSurplus = 250;  // about five seconds of pictures at the pace of the consumers
 
 sp<AVCodecContext> OpenEncoder(AVCodecID codec, const ScreenShotInfo& shot) {
   const AVCodec* const encoder = avcodec_find_encoder(codec);
@@ -113,6 +114,7 @@ bool ClipFile::AddTrack(Track* track, sp<AVCodecContext> encoder) {
 
 ClipFile::Step ClipFile::AddPicture(const CGBuffer& picture, const PictureView& view) {
   return Do([&] {
+    if (!mEnded.contains(MEDIA_VIDEO)) mSurplus = 0;
     if (!WritePicture(picture.pts)) return FAILED;
     mOnScreen = {picture, view};
     return GOES_ON;
@@ -135,6 +137,7 @@ bool ClipFile::WritePicture(int64_t until) {
 
 ClipFile::Step ClipFile::AddSound(const CGBuffer& sound) {
   return Do([&] {
+    if (!mEnded.contains(MEDIA_AUDIO)) mSurplus = 0;
     const AVFrame* const frame = sound.GetContent<AVFrame>();
     if (!frame || frame->nb_samples < 1) return GOES_ON;
     const bool written = mSamples->Put(*frame, sound.pts - mSettings.begin) && WriteSound();
@@ -163,10 +166,10 @@ bool ClipFile::Encode(const Track& track, const AVFrame* frame) {
   return result == AVERROR(EAGAIN) || result == AVERROR_EOF;
 }
 
-ClipFile::Step ClipFile::End(MediaType type, bool awaitsOthers) {
+ClipFile::Step ClipFile::End(MediaType type) {
   return Do([&] {
     mEnded.insert(type);
-    if (awaitsOthers && mEnded != mSettings.tracks) return GOES_ON;
+    if (mEnded != mSettings.tracks && ++mSurplus < kMostSurplus) return GOES_ON;
     return Finish() ? WHOLE : FAILED;
   });
 }

@@ -33,9 +33,9 @@ class ClipFile {
   // Each picture is in the clip for as long as it is on screen.
   Step AddPicture(const CGBuffer& picture, const PictureView& view);
   Step AddSound(const CGBuffer& sound);
-  // This track has reached its end. The file is whole when all have, or at once if they are not
-  // waited for.
-  Step End(MediaType type, bool awaitsOthers);
+  // This track has reached its end; to be told again with each record behind that. The file is
+  // whole when all have, or when for long only those bring records.
+  Step End(MediaType type);
   Step Fail();
 
  private:
@@ -64,6 +64,7 @@ class ClipFile {
   AVFormatContext* mpFile = nullptr;
   std::string mStagedPath;
   std::set<MediaType> mEnded;
+  int mSurplus = 0;  // records of ended tracks since another brought one
   bool mbEmpty = true;
 
   Track mPictures;

@@ -31,8 +31,8 @@ enum EndType : int32_t { END_FINISH = 1 };
 
 // The job of a picture ends so long after what is on screen.
 constexpr int64_t kPictureTailMs = 2000;
-// The other track is not waited for when this one is so far past the clip's end: it may be over.
-constexpr int64_t kPatience = 5 * kTicksPerSecond;
+// Between the records behind a clip's end, which come only until the other track has reached it.
+constexpr std::chrono::milliseconds kMoment{20};
 
 int32_t RateSnapshot(const ModuleRequest& request) {
   constexpr int32_t kFits = 90;
@@ -218,13 +218,16 @@ ClipFile::Step CModuleSnapshotConsumer::WriteClip(bool ends) {
   if (ends) {
     const int32_t endCode = mCurBuffer.parameter;
     const bool cutOff = endCode != 0 && endCode != AVERROR_EOF && mLastMainTime < mClipEnd;
-    return cutOff ? mpClip->Fail() : mpClip->End(type, true);
+    return cutOff ? mpClip->Fail() : mpClip->End(type);
   }
   const int64_t time = mCurBuffer.pts;
   const ClipFile::Step step =
       type == MEDIA_VIDEO ? mpClip->AddPicture(mCurBuffer, View()) : mpClip->AddSound(mCurBuffer);
   if (step != ClipFile::GOES_ON) return step;
-  if (time >= mClipEnd) return mpClip->End(type, time < mClipEnd + kPatience);
+  if (time >= mClipEnd) {
+    CThread::Sleep(kMoment);
+    return mpClip->End(type);
+  }
   if (mbTellsProgress) {
     ReportProgress(static_cast<int32_t>(std::max<int64_t>(time - mClipBegin, 0) * 100 /
                                         (mClipEnd - mClipBegin)));

@@ -114,6 +114,23 @@ TEST_F(Ending, WhatTheCoreToldOfOnePlayDoesNotEndTheNext) {
   EXPECT_EQ(heard->ends.size(), 1) << heard->story();
 }
 
+TEST_F(Ending, APlayThatBeginsWhileASeekEndsAStallIsNotSought) {
+  answer({{"film", dataWith({segmentsStream(serve(filmOf("red", 30)))})}});
+  playOnline();
+  ASSERT_TRUE(awaitPlaying());
+  MXEnginePlayState& state = *engine->controller()->player;
+  dynamic_cast<MXCorePlayerDelegate&>(state).corePlayerGeneralCorvaCoreMsg(nullptr, 1003,
+                                                                           {{"param", 0}});
+  QTest::qWait(300);  // shorter ones are no stalls
+  heard->onReport = [&](const QString& name) {
+    if (name == "stall") playOnline();
+  };
+  engine->seekToTime(20);
+  EXPECT_EQ(heard->ends.size(), 1);
+  EXPECT_FALSE(state.isSeeking());
+  EXPECT_EQ(state.currentTime, 0);
+}
+
 TEST_F(Ending, AModuleMayStopThePlayAtAPositionThatTheDelegateThenDoesNotHear) {
   struct Stopper : MXEngineModule {
     void moduleControllerCurrentTime(MXEngineController*, double, double) override { stop(); }

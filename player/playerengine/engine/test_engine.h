@@ -32,6 +32,9 @@ struct EngineListener : QObject, MXEnginePlayerDelegate {
     positions << seconds;
     if (onReport) onReport("position");
   }
+  void enginePlayerDidReportLoading(const QVariantMap&) override {
+    if (onReport) onReport("stall");
+  }
   void hear(const QString& name) {
     reports << name;
     if (onReport) onReport(name);

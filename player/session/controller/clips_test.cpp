@@ -104,6 +104,21 @@ TEST_F(Clips, HoldWhatLiesBetweenTwoTimesOfAnyFilm) {
   EXPECT_EQ(files(), 1u);
 }
 
+TEST_F(Clips, HaveAllTheirSoundThoughThePicturesComeMuchFaster) {
+  runShell(
+      "ffmpeg -v error -f lavfi -i color=red:s=320x180:d=12 -f lavfi -i sine=d=12 "
+      "-pix_fmt yuv420p film.mkv",
+      home.path());
+  ASSERT_TRUE(viewing.play(home / "film.mkv") && heard.await(1017));
+  for (size_t clips = 1; clips <= 8; ++clips) {
+    ASSERT_TRUE(begin(3'000, 5'000) && end() && heard.await(3003, clips));
+    EXPECT_NEAR(std::stod(runShell("ffprobe -v error -select_streams a -show_entries "
+                                   "stream=duration -of csv=p=0 '" +
+                                   clip + "'")),
+                2, 0.01);
+  }
+}
+
 // Red on the left, blue on the right.
 TEST_F(Clips, AreCutScaledAndCarryTheLogo) {
   runShell(

@@ -235,6 +235,24 @@ TEST_F(RealSession, ResumesTheMovieWhereTheBreakStoppedIt) {
     EXPECT_NEAR(pictures[i].timeMs, pictures[i - 1].timeMs, 1900);
 }
 
+TEST_F(RealSession, APauseHoldsForABreakThatIsStillLoading) {
+  std::atomic<bool> mayCome = false;
+  server.serve("/slow.mp4", {.file = support::mediaFile({.seconds = 2, .width = 80, .height = 40}),
+                             .mayFinish = [&] { return mayCome.load(); }});
+  const std::string ads = playlistHead(0) + "#EXTINF:2 MID_AD\n" + server.url("/slow.mp4") + "\n";
+  ASSERT_TRUE(viewing.play(playlistHead(30) + entry("", 90, 30)) && heard.await(2000, 2));
+  session.setMidADDataSource(ads.c_str(), {});
+  session.prepareMidAD();
+  session.playMidADConfirm(0, 0);
+  session.pause();
+  mayCome = true;
+  ASSERT_TRUE(heard.await(1013));
+  EXPECT_FALSE(waitUntil([&] { return heard.count(1014) > 0; }, std::chrono::milliseconds(3000)));
+  EXPECT_THAT(heightsShown(), ElementsAre(90, 40));
+  session.start();
+  EXPECT_TRUE(waitUntil([&] { return heightsShown().size() == 3; }));
+}
+
 TEST_F(RealSession, GoesOnAtTheLastOfManySeeks) {
   ASSERT_TRUE(viewing.play(playlistHead(30) + entry("", 90, 30)) && heard.await(1017));
   for (int i = 0; i < 20; ++i) {

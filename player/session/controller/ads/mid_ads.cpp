@@ -120,7 +120,7 @@ int MirvoPlayer::startBreak() {
       mCorvaPlayer->seekTo(ad.startTime);
     }
     applyRenderConfig(id);
-    result = startPlayer(id);
+    result = startBehindItem(id);
   }
   if (mMidAd.mMidADFirstMode) mState = MIRVOPLAYER_STATE_STARTED;
   if (result != PLAYER_OK) {
