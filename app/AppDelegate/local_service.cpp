@@ -52,9 +52,11 @@ void LocalService::start() {
 
 // All that the client knows of the service has its port.
 void LocalService::keepRunning(int port) {
-  mProcess.setArguments({"--port", QString::number(port)});
   mStarted.start();
-  QObject::connect(&mProcess, &QProcess::finished, &mProcess, [this] { startAgain(); });
+  QObject::connect(&mProcess, &QProcess::finished, &mProcess, [this, port] {
+    mProcess.setArguments({"--port", QString::number(port)});  // Refused while it runs.
+    startAgain();
+  });
 }
 
 // While another program holds the port, the tries become rare.
