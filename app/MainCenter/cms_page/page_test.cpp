@@ -144,6 +144,16 @@ TEST_F(Pages, TheCachedPageOutlastsTheService) {
   EXPECT_TRUE(runUntil([&] { return container->cmsVC->showsError(); }));
 }
 
+TEST_F(Pages, APageThatCouldNotBeHadComesWhenItsServiceIsBack) {
+  service.script(kPages, {.status = 500});
+  open();
+  container->loadNativeChannel("纪录片", {});
+  ASSERT_TRUE(runUntil([&] { return container->cmsVC->showsError(); }));
+  service.restore(kPages);
+  EXPECT_TRUE(runUntil([&] { return !moduleIds().isEmpty(); }));
+  EXPECT_FALSE(container->cmsVC->showsError());
+}
+
 TEST_F(Pages, ALateFailureOfTheChannelBeforeChangesNothing) {
   service.script(kPages, {.delay = 500ms, .status = 500, .times = 1});
   open();
