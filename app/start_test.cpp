@@ -144,7 +144,7 @@ TEST(Start, LoadsNoLibraryThatOnlyPagesOrFilmsNeed) {
   ASSERT_TRUE(hasLaunched(program));
   const auto libraries = ReadWholeFile("/proc/" + std::to_string(program.pid()) + "/maps");
   ASSERT_TRUE(libraries && libraries->find("libQt6Widgets") != std::string::npos);
-  for (const char* late : {"WebEngine", "libavfilter", "libmpv", "libSDL2"})
+  for (const char* late : {"WebEngine", "libavfilter", "libmpv", "libSDL2", "libqwebp", "libtiff"})
     EXPECT_EQ(libraries->find(late), std::string::npos) << late;
 }
 

@@ -54,7 +54,7 @@ void LocalService::start() {
 void LocalService::keepRunning(int port) {
   mStarted.start();
   QObject::connect(&mProcess, &QProcess::finished, &mProcess, [this, port] {
-    mProcess.setArguments({"--port", QString::number(port)});
+    mProcess.setArguments({"--port", QString::number(port)});  // Refused while it runs.
     startAgain();
   });
 }

@@ -18,6 +18,7 @@ constexpr int kLoadingTurnMs = 800;
 constexpr int kLoadingDelayMs = 500;
 
 constexpr int kErrorIconSize = 48;
+constexpr std::chrono::seconds kNextTry{5};
 constexpr int kErrorSpacing = 12;
 constexpr QSize kRefreshButtonSize(96, 30);
 
@@ -130,7 +131,12 @@ NUVNetworkErrorView::NUVNetworkErrorView(QWidget* parent) : MVView(parent) {
     column->addWidget(part, 0, Qt::AlignHCenter);
   }
   column->addStretch();
+  mNextTry.callOnTimeout(this, [this] {
+    if (tryQuietly) tryQuietly();
+  });
 }
+
+void NUVNetworkErrorView::showEvent(QShowEvent*) { mNextTry.start(kNextTry); }
 
 void NUVNetworkErrorView::refresh() {
   NUVNotification::asyncPostNotify(commands::kRefreshCurrentPage);

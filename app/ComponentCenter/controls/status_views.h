@@ -3,6 +3,8 @@
 #include <QTimer>
 #include <QVariantAnimation>
 
+#include <functional>
+
 #include "app/ComponentCenter/controls/views.h"
 
 class QLabel;
@@ -72,7 +74,15 @@ class NUVNetworkErrorView : public MVView {
   // Asks the application, from the event loop, to load the current page again.
   virtual void refresh();
 
+  // Runs every few seconds while the view is shown. Only a success may be noticed.
+  std::function<void()> tryQuietly;
+
  protected:
+  void showEvent(QShowEvent*) override;
+  void hideEvent(QHideEvent*) override { mNextTry.stop(); }
   void mousePressEvent(QMouseEvent*) override {}
   void mouseReleaseEvent(QMouseEvent*) override {}
+
+ private:
+  QTimer mNextTry;
 };

@@ -18,6 +18,7 @@ constexpr QColor kDimWhite(255, 255, 255, 153);
 constexpr int kBannerMargin = 10;
 constexpr int kBannerLine = 22;
 constexpr int kDotWidth = 15;
+constexpr int kMostDots = 20;  // beside the titles
 
 int pageOf(int index) { return index / kItemsOfPage + 1; }
 int firstIndexOf(int page) { return (page - 1) * kItemsOfPage; }
@@ -125,9 +126,10 @@ void CarouselComponentBottomView::loadBannerCarouselData(const QList<Banner>& ba
   mTitleArray = banners;
   qDeleteAll(view::subviews(contentView));
   delete contentView->layout();
-  contentView->setFixedWidth(kDotWidth * int(banners.size()));
+  const int dots = std::min(int(banners.size()), kMostDots);
+  contentView->setFixedWidth(kDotWidth * dots);
   auto* pins = new kit::PinLayout(contentView);
-  for (int index = 0; index < banners.size(); ++index) {
+  for (int index = 0; index < dots; ++index) {
     QAbstractButton* dot =
         makePictureButton(contentView, "posterPointGray", [this, index] { bannerSelect(index); });
     pins->pin(dot).left(kDotWidth * index).centerY();

@@ -123,7 +123,7 @@ void CMSTileComponentView::showItems(const ItemViewModels& items) {
 
 // What can be seen is never missing.
 void CMSTileComponentView::didPlaceItems() {
-  makeItemViewsIn(view::visibleRect(this), int(allItemViews().size()));
+  makeItemViewsIn(view::visibleRect(itemArea()), int(allItemViews().size()));
 }
 
 void CMSTileComponentView::review(qreal distance) {
@@ -131,7 +131,9 @@ void CMSTileComponentView::review(qreal distance) {
   didPlaceItems();
   const int ahead = int(kMakeWithin * window()->height());
   const QRect near = window()->rect().adjusted(0, -ahead, 0, ahead);
-  if (makeItemViewsIn(rect() & near.translated(-mapTo(window(), QPoint())), kMadeAtATime))
+  const QWidget* area = itemArea();
+  if (makeItemViewsIn(area->rect() & near.translated(-area->mapTo(window(), QPoint())),
+                      kMadeAtATime))
     scheduleReview();
 }
 

@@ -77,11 +77,15 @@ class CMSTileComponentView : public CMSComponentView, private NearWindowView {
  public:
   explicit CMSTileComponentView(QWidget* parent) : CMSComponentView(parent), NearWindowView(this) {}
 
- private:
+ protected:
   void loadSubviews() override;
   void showItems(const ItemViewModels& items) override;
-  bool leavesEmpty(const CMSItemViewModel& item, int) const override { return item.isPlaceHolder; }
   void didPlaceItems() override;
+  // Holds the item views.
+  virtual const QWidget* itemArea() const { return this; }
+
+ private:
+  bool leavesEmpty(const CMSItemViewModel& item, int) const override { return item.isPlaceHolder; }
   void paintEvent(QPaintEvent*) override { scheduleReview(); }
   void review(qreal distance) override;
   // Returns whether it has made that many; then others may be waiting.

@@ -33,7 +33,7 @@ void showChangeTextIfNeeded(CMSComponentView* view, std::function<void()> change
 }  // namespace
 
 CMSRankComponentView::CMSRankComponentView(QWidget* parent)
-    : CMSComponentView(parent),
+    : CMSTileComponentView(parent),
       scrollView(new MVNoScrollView(this)),
       containerView(new QWidget),
       mvTabView(new MVTabView(this)),
@@ -45,6 +45,8 @@ CMSRankComponentView::CMSRankComponentView(QWidget* parent)
   scrollView->setShowVerticalScroller(false);
   scrollView->scrollToStartWhenResizing = true;
   scrollView->delegate = this;
+  connect(scrollView->horizontalScrollBar(), &QScrollBar::valueChanged, this,
+          [this] { CMSTileComponentView::didPlaceItems(); });
   setUpTabLook(mvTabView);
   mvTabView->delegate = this;
 
@@ -57,7 +59,7 @@ CMSRankComponentView::CMSRankComponentView(QWidget* parent)
 void CMSRankComponentView::loadSubviews() {
   showTabs();
   showChangeTextIfNeeded(this, [this] { changeComponentData(); });
-  loadItemViews([this](const ItemViewModel& item, int index) {
+  reserveItemViews([this](const ItemViewModel& item, int index) {
     return CMSItemView::initWithItemViewModel<CMSRankItemView>(item, containerView, index + 1);
   });
 }
@@ -69,8 +71,7 @@ void CMSRankComponentView::showTabs() {
 
 void CMSRankComponentView::showItems(const ItemViewModels& items) {
   scrollView->horizontalScrollBar()->setValue(0);
-  CMSComponentView::showItems(items);
-  didPlaceItems();
+  CMSTileComponentView::showItems(items);
 }
 
 QRectF CMSRankComponentView::frameOfItem(int index,
@@ -89,6 +90,7 @@ void CMSRankComponentView::didPlaceItems() {
   const QScrollBar* position = scrollView->horizontalScrollBar();
   scrollViewDocumentPositionIsBeginning(scrollView, position->value() == 0,
                                         position->value() == position->maximum());
+  CMSTileComponentView::didPlaceItems();
 }
 
 void CMSRankComponentView::scrollViewDocumentPositionIsBeginning(MVScrollView*, bool isBeginning,
@@ -107,7 +109,7 @@ void CMSRankComponentView::changeComponentData() {
 }
 
 CMSTrackComponentView::CMSTrackComponentView(QWidget* parent)
-    : CMSComponentView(parent), mvTabView(new NUVSpinTabView(this)) {
+    : CMSTileComponentView(parent), mvTabView(new NUVSpinTabView(this)) {
   new kit::PinLayout(this);
   setUpTabLook(mvTabView);
   mvTabView->normalFont = mv_systemFontOfSize(12);
@@ -120,7 +122,7 @@ void CMSTrackComponentView::loadSubviews() {
   collectShows();
   showTabs();
   showChangeTextIfNeeded(this, [this] { componentVM()->changeShowingData(); });
-  loadItemViews([this](const ItemViewModel& item, int) {
+  reserveItemViews([this](const ItemViewModel& item, int) {
     return CMSItemView::initWithItemViewModel(item, this);
   });
   QTimer::singleShot(0, this, [this] { reportNewItems(); });
@@ -152,7 +154,7 @@ void CMSTrackComponentView::showTabs() {
 }
 
 void CMSTrackComponentView::showItems(const ItemViewModels& items) {
-  CMSComponentView::showItems(items);
+  CMSTileComponentView::showItems(items);
   reportNewItems();
 }
 

@@ -6,7 +6,7 @@
 #include "app/MainCenter/cms_components/component_view.h"
 
 // Rankings under tabs: one row of numbered posters that two arrows turn.
-class CMSRankComponentView : public CMSComponentView,
+class CMSRankComponentView : public CMSTileComponentView,
                              public MVTabViewDelegate,
                              public MVScrollViewDelegate {
  public:
@@ -26,12 +26,13 @@ class CMSRankComponentView : public CMSComponentView,
   void showItems(const ItemViewModels& items) override;
   QRectF frameOfItem(int index, const CMSComponentCalculatedResult& result) const override;
   void didPlaceItems() override;
+  const QWidget* itemArea() const override { return containerView; }
   void showTabs();
   void changeComponentData();
 };
 
 // Recommendations, with a tab for each show that they can be based on.
-class CMSTrackComponentView : public CMSComponentView, public NUVSpinTabViewDelegate {
+class CMSTrackComponentView : public CMSTileComponentView, public NUVSpinTabViewDelegate {
  public:
   explicit CMSTrackComponentView(QWidget* parent);
 

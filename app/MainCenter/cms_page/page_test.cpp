@@ -88,6 +88,9 @@ class Pages : public testing::Test {
     }
     return ids;
   }
+  void scrollTo(const QWidget* view) const {
+    position().setValue(view->mapTo(container->cmsVC->list->tableView, QPoint()).y());
+  }
   [[nodiscard]] bool scrollThroughHome() {
     return runUntil([&] {
       position().setValue(position().maximum() - (position().value() == position().maximum()));
@@ -142,6 +145,16 @@ TEST_F(Pages, TheCachedPageOutlastsTheService) {
 
   container->loadNativeChannel("动漫", {});
   EXPECT_TRUE(runUntil([&] { return container->cmsVC->showsError(); }));
+}
+
+TEST_F(Pages, APageThatCouldNotBeHadComesWhenItsServiceIsBack) {
+  service.script(kPages, {.status = 500});
+  open();
+  container->loadNativeChannel("纪录片", {});
+  ASSERT_TRUE(runUntil([&] { return container->cmsVC->showsError(); }));
+  service.restore(kPages);
+  EXPECT_TRUE(runUntil([&] { return !moduleIds().isEmpty(); }));
+  EXPECT_FALSE(container->cmsVC->showsError());
 }
 
 TEST_F(Pages, ALateFailureOfTheChannelBeforeChangesNothing) {
@@ -211,7 +224,7 @@ TEST_F(Pages, PostersInTheWindowNeedNotWaitForThoseScrolledPast) {
                                   R"("template":{"tag":"NUV_TILE_V_LIST"},"line":100,"itemMap":{)" +
                                   items.mid(1).toStdString() + "}}]}]}}"});
   service.script("/picture/", {.delay = 1h});
-  open();
+  openUncached();
   ASSERT_TRUE(runUntil([&] { return position().maximum() > 10'000; }));
   while (position().value() < position().maximum()) {
     position().setValue(position().value() + 300);
@@ -231,9 +244,24 @@ TEST_F(Pages, AFocusListMakesOnlyTheItemsThatHaveAPlace) {
                  {.body = R"({"data":{"moduleList":[{"type":"NORMAL","components":[{)"
                           R"("template":{"tag":"NUV_FOCUS_H_LIST"},"line":450,"itemMap":{)" +
                           items.mid(1).toStdString() + "}}]}]}}"});
-  open();
-  ASSERT_TRUE(runUntil([&] { return !shownIn<CMSItemView>(container.get()).isEmpty(); }));
+  openUncached();
+  ASSERT_TRUE(runUntil([&] { return moduleIds().size() == 1; }));
   EXPECT_EQ(shownIn<PosterView>(container.get()).size(), 11);
+}
+
+TEST_F(Pages, LongRankingsAndTracksMakeOnlyWhatIsNearTheWindow) {
+  QString items;
+  for (int i = 0; i < 1000; ++i) items += QString(R"(,"%1":{"title":"%1"})").arg(i);
+  const QString component = R"({"template":{"tag":"%1"},"line":800,"itemNum":1,"itemMap":{%2}})";
+  const QString ranking = QString(R"("1":{"title":"a","itemData":{%1}})").arg(items.mid(1));
+  const QString page = R"({"data":{"moduleList":[{"type":"NORMAL","components":[%1]}]}})";
+  for (const QString& shown :
+       {component.arg("NUV_RANK_A", ranking), component.arg("NUV_TRACK_SPECULATE", items.mid(1))}) {
+    service.script(kPages, {.body = page.arg(shown).toStdString()});
+    openUncached();
+    ASSERT_TRUE(runUntil([&] { return moduleIds().size() == 1; }));
+    EXPECT_LT(container->findChildren<QWidget*>().size(), 1000);
+  }
 }
 
 TEST_F(Pages, APosterPlaysAndItsSummaryDownloads) {
@@ -275,6 +303,10 @@ TEST_F(Pages, AGuestsShowStandsInTheRecentList) {
 
 TEST_F(Pages, RowsOutOfSightFollowAResize) {
   ASSERT_TRUE(openHome());
+  const QWidget* rank = shownIn<CMSRankComponentView>(container.get()).value(0);
+  scrollTo(rank);
+  ASSERT_TRUE(runUntil([&] { return !shownIn<CMSRankItemView>(container.get()).isEmpty(); }));
+  position().setValue(0);
   const CMSItemView* low = shownIn<CMSRankItemView>(container.get()).value(0);
   container->resize(1072, 900);
   EXPECT_TRUE(runUntil([&] { return low->width() == 173 && low->posterView->width() == 173; }));
@@ -284,7 +316,8 @@ TEST_F(Pages, ARankingTurnsByWholePosters) {
   for (const auto& [width, first] : {std::pair{1072, 5}, {1256, 4}, {1400, 3}}) {
     ASSERT_TRUE(openHome(width));
     auto* rank = shownIn<CMSRankComponentView>(container.get()).value(0);
-    ASSERT_TRUE(runUntil([&] { return !rank->nextButton->isHidden(); }));
+    scrollTo(rank);
+    ASSERT_TRUE(runUntil([&] { return rank->allItemViews()[first] != nullptr; }));
     rank->nextButton->click();
     EXPECT_TRUE(runUntil([&] {
       const int left = rank->allItemViews()[first]->mapTo(rank, QPoint()).x();
@@ -352,8 +385,8 @@ TEST_F(Pages, WhatWasWhollySeenIsReportedOnce) {
   };
   ASSERT_TRUE(openHome() && runUntil(allSeenAreReported));
   auto* rank = shownIn<CMSRankComponentView>(container.get()).value(0);
-  position().setValue(rank->mapTo(container->cmsVC->list->tableView, QPoint()).y());
-  ASSERT_TRUE(runUntil(allSeenAreReported));
+  scrollTo(rank);
+  ASSERT_TRUE(runUntil([&] { return rank->allItemViews()[0] && allSeenAreReported(); }));
   const qsizetype before = reported.size();
   for (const int tab : {1, 0}) rank->mvTabView->selectAtIndex(tab, true);
   EXPECT_EQ(reported.size(), before + 6);

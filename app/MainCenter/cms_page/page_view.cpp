@@ -77,7 +77,10 @@ void CMSView::showSecondChannels(const ModuleViewModel& drawer) {
 }
 
 void CMSView::showError() {
-  if (!mNetErrorView) mNetErrorView = new NUVNetworkErrorView(this);
+  if (!mNetErrorView) {
+    mNetErrorView = new NUVNetworkErrorView(this);
+    mNetErrorView->tryQuietly = [this] { cmsViewModel->tryAgain(); };
+  }
   placeViews();
   mNetErrorView->raise();
   mNetErrorView->show();

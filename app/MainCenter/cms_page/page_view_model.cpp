@@ -108,6 +108,10 @@ void CMSViewModel::requestCMSData(const QVariantMap& param) {
       });
 }
 
+void CMSViewModel::tryAgain() {
+  if (!mIsPending) requestCMSData(mCmsParam);
+}
+
 void CMSViewModel::handleServerResponse(const QVariantMap& answer, const QVariantMap& param) {
   const auto page = pageOf(answer);
   const bool isFirst = !param.contains("isNextPage");

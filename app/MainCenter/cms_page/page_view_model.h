@@ -19,6 +19,8 @@ class CMSViewModel : public QObject {
   void loadNextPage(bool advance);
   // Whether loaded modules wait to be shown.
   bool haveNextPage() const { return mDataSource.size() > mShowDataSource.size(); }
+  // Sends the request that failed once more.
+  void tryAgain();
   bool lastRequestFailed() const { return mLastRequestFailed; }
 
   const ModuleViewModels& showDataSource() const { return mShowDataSource; }

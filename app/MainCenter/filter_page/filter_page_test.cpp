@@ -155,17 +155,20 @@ TEST_F(FilterPage, AFailureIsNoEmptyResultAndLeavesNoOldCount) {
   const QLabel* count = page.filterView->filterRowViews()[0]->totalResultTextField;
   EXPECT_TRUE(count->isVisible());
 
-  service.script(kAction, {.status = 500});
-  click(1, 1);
-  EXPECT_FALSE(count->isVisible());
-  ASSERT_TRUE(support::runUntil([&] { return page.filterResultView->netErrorView->isVisible(); }));
-  EXPECT_FALSE(page.filterResultView->noResultTextField->isVisible());
+  for (const bool isReloaded : {true, false}) {
+    service.script(kAction, {.status = 500});
+    click(1, 1);
+    EXPECT_FALSE(count->isVisible());
+    const QWidget* error = page.filterResultView->netErrorView;
+    ASSERT_TRUE(support::runUntil([&] { return error->isVisible(); }));
+    EXPECT_FALSE(page.filterResultView->noResultTextField->isVisible());
 
-  service.script(kAction, {.body = pageOf(0, 2, 2)});
-  page.reloadCurrentPage();
-  ASSERT_TRUE(support::runUntil([&] { return !titles().isEmpty(); }));
-  EXPECT_FALSE(page.filterResultView->netErrorView->isVisible());
-  EXPECT_TRUE(count->isVisible());
+    service.script(kAction, {.body = pageOf(0, 2, 2)});
+    if (isReloaded) page.reloadCurrentPage();
+    ASSERT_TRUE(support::runUntil([&] { return !titles().isEmpty(); }));
+    EXPECT_FALSE(error->isVisible());
+    EXPECT_TRUE(count->isVisible());
+  }
 }
 
 TEST_F(FilterPage, AsksForWhatTheRowsShow) {

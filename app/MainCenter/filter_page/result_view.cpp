@@ -35,6 +35,9 @@ void CMSFilterResultView::setupUI() {
   pins->pin(netErrorView).fill();
   noResultTextField->hide();
   netErrorView->hide();
+  netErrorView->tryQuietly = [this] {
+    if (!mIsReloading) requestFirst(std::nullopt);
+  };
   connect(list, &ModuleList::scrolled, this, &CMSFilterResultView::scrollBoundsChanged);
   connect(list, &ModuleList::resized, this, &CMSFilterResultView::viewBoundsChanged);
 }
@@ -54,12 +57,18 @@ QWidget* CMSFilterResultView::viewForRow(int row) {
 
 void CMSFilterResultView::reloadWith(const QVariantMap& params) {
   mShouldReloadData = false;
-  mIsReloading = mShowsLoadingSign = true;
+  mShowsLoadingSign = true;
   NUVNotification::asyncPostNotify(commands::kCMSLoadBegin);
+  requestFirst(params);
+}
+
+void CMSFilterResultView::requestFirst(const std::optional<QVariantMap>& params) {
+  mIsReloading = true;
   viewModel->requestResults(
       params, [this](const ModuleViewModels& batches, int64_t total, bool reachedEnd) {
         mIsReloading = false;
         if (batches.isEmpty() && viewModel->lastRequestFailed()) return showFailure();
+        netErrorView->hide();
         if (delegate) delegate->cmsFilterResultViewDidUpdateTotalCount(this, total);
         noResultTextField->setVisible(batches.isEmpty());
         showBatches(reachedEnd);

@@ -42,6 +42,8 @@ class CMSFilterResultView : public QWidget {
   int batchCount() const { return int(viewModel->moduleViewModels().size()); }
   int heightOfRow(int row) const;
   QWidget* viewForRow(int row);
+  // Without any, those of the request that failed.
+  void requestFirst(const std::optional<QVariantMap>& params);
   void scrollBoundsChanged();
   void viewBoundsChanged();
   void loadMoreIfNearEnd();

@@ -3,6 +3,7 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QPointer>
+#include <QTimer>
 #include <QWebChannel>
 #include <QWebEngineCookieStore>
 #include <QWebEngineLoadingInfo>
@@ -21,6 +22,7 @@ namespace {
 constexpr auto kPageWorld = QWebEngineScript::MainWorld;
 constexpr auto kOurWorld = QWebEngineScript::ApplicationWorld;
 constexpr int kProcessDied = -1;  // beside the engine's own codes
+constexpr std::chrono::seconds kProcessStart{10};
 
 QString resourceText(const QString& path) {
   QFile file(path);
@@ -106,7 +108,13 @@ class PageView final : public QWebEngineView, public WebPage {
   }
 
   QWidget* widget() override { return this; }
-  void load(const QUrl& url) override { QWebEngineView::load(url); }
+  void load(const QUrl& url) override {
+    QWebEngineView::load(url);
+    // The engine doesn't tell when it can start none.
+    QTimer::singleShot(kProcessStart, this, [this, url] {
+      if (page()->renderProcessPid() == 0) reportDeadProcess(url);
+    });
+  }
   void reload() override { QWebEngineView::reload(); }
   QUrl url() const override { return QWebEngineView::url(); }
   QString title() const override { return QWebEngineView::title(); }
@@ -134,15 +142,18 @@ class PageView final : public QWebEngineView, public WebPage {
             [this](const QWebEngineLoadingInfo& load) {
               mEvents.loadingChanged({load.url(), statusOf(load), load.errorCode()});
             });
-    connect(page(), &QWebEnginePage::renderProcessTerminated, this, [this] {
-      mEvents.loadingChanged({url(), WebLoad::kFailed, kProcessDied});
-    });
+    connect(page(), &QWebEnginePage::renderProcessTerminated, this,
+            [this] { reportDeadProcess(url()); });
     connect(page(), &QWebEnginePage::newWindowRequested, this,
             [this](QWebEngineNewWindowRequest& request) {
               mEvents.newWindowRequested(request.requestedUrl(), request.isUserInitiated());
             });
     connect(this, &QWebEngineView::loadFinished, this, mEvents.loadFinished);
     connect(this, &QWebEngineView::titleChanged, this, mEvents.titleChanged);
+  }
+
+  void reportDeadProcess(const QUrl& page) {
+    mEvents.loadingChanged({page, WebLoad::kFailed, kProcessDied});
   }
 
   const WebPageEvents mEvents;
