@@ -133,12 +133,16 @@ class RtmpStream : public CacheOverHttp {
  protected:
   static constexpr char kWholeFilm[] = "FLV+abcdefghijklmnopqrst";
 
-  // "FLV" for the file header, '+' for the configuration and a letter for each frame.
   static std::string readAll(Reader& reader) {
-    constexpr size_t kFileHeader = 13, kTagHeader = 11, kTrailer = 4;
     reader.error = 0;
     const std::string bytes = reader.read(100'000);
     EXPECT_EQ(reader.error, MVERR_EOF);
+    return framesOf(bytes);
+  }
+
+  // "FLV" for the file header, '+' for the configuration and a letter for each frame.
+  static std::string framesOf(const std::string& bytes) {
+    constexpr size_t kFileHeader = 13, kTagHeader = 11, kTrailer = 4;
     std::string film = bytes.starts_with("FLV") ? "FLV" : "";
     for (size_t tag = film.empty() ? 0 : kFileHeader; tag < bytes.size();
          tag += kTagHeader + AMF_DecodeInt24(&bytes[tag + 1]) + kTrailer) {
@@ -156,11 +160,13 @@ TEST_F(RtmpStream, ComesWholeAndOnce) {
   }
 }
 
-TEST_F(RtmpStream, EndsAtOnceWhenItCannotBeEncrypted) {
+// Not every librtmp can encrypt, and nothing tells beforehand.
+TEST_F(RtmpStream, ComesWholeOrEndsAtOnceWhenItIsEncrypted) {
   const RtmpServer server;
   Reader reader("rtmpe" + server.url().substr(4));
-  reader.read(1);
-  EXPECT_EQ(reader.error, MVERR_ILLEGAL_URL);
+  const std::string bytes = reader.read(100'000);
+  EXPECT_EQ(reader.error, bytes.empty() ? MVERR_ILLEGAL_URL : MVERR_EOF);
+  EXPECT_EQ(framesOf(bytes), bytes.empty() ? "" : kWholeFilm);
 }
 
 TEST_F(RtmpStream, EndsWhenTheServerFallsSilentAtItsDuration) {
