@@ -128,6 +128,9 @@ TEST_F(Connection, WhatCameBeforeABreakIsHandedOver) {
   tcp::acceptor acceptor(service, kAnyLocalPort);
   auto resetting = std::async(std::launch::async, [&] {
     tcp::socket peer = acceptor.accept();
+    // Else the request's write may meet the reset, and the read finds only an end.
+    std::string request;
+    boost::asio::read_until(peer, boost::asio::dynamic_buffer(request), "\r\n\r\n");
     const std::string answer = "HTTP/1.1 200 OK\r\nContent-Length: 9000\r\n\r\n" + some;
     boost::asio::write(peer, boost::asio::buffer(answer));
     peer.set_option(tcp::socket::linger(true, 0));
