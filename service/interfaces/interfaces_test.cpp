@@ -5,6 +5,7 @@
 
 #include "service/test_client.h"
 #include "tests/support/media_file.h"
+#include "tests/support/wait_until.h"
 
 namespace service {
 namespace {
@@ -73,15 +74,11 @@ TEST_F(Interfaces, AChannelListsEachTitleOnceAndRepeatsNoneInItsHead) {
   constexpr size_t kOwnFilms = 211;  // more than a page
   for (size_t i = 1; i <= kOwnFilms; ++i)
     create_hard_link(support::mediaFile(), mFilms / ("film " + std::to_string(i) + ".mp4"));
-  const struct {
-    const char* channel;
-    size_t titles;
-  } cases[] = {{"我的影片", kOwnFilms}, {"电影", kOwnFilms + 45}, {"综艺", 7}};
-  for (const auto& c : cases) {
+  const auto listedIn = [&](const char* channel) {
     std::multiset<std::string> listed;
     Json::Value page;
     for (int number = 1; number == 1 || page["hasNext"].asBool(); ++number) {
-      page = get("/columnbus?channel=" + encoded(c.channel) + "&pageNo=" + std::to_string(number))
+      page = get("/columnbus?channel=" + encoded(channel) + "&pageNo=" + std::to_string(number))
                  .json()["data"];
       for (const Json::Value& module : page["moduleList"]) {
         for (const Json::Value& component : module["components"]) {
@@ -89,11 +86,21 @@ TEST_F(Interfaces, AChannelListsEachTitleOnceAndRepeatsNoneInItsHead) {
           for (const Json::Value& item : component["itemMap"]) {
             if (item["title"] != "mirvo:placeholder") titles.insert(item["title"].asString());
           }
-          EXPECT_EQ(std::set(titles.begin(), titles.end()).size(), titles.size()) << c.channel;
+          EXPECT_EQ(std::set(titles.begin(), titles.end()).size(), titles.size()) << channel;
           if (component["extraExtend"]["wrap"] == 1) listed.merge(titles);
         }
       }
     }
+    return listed;
+  };
+  // The first pages don't wait until all new files are known.
+  ASSERT_TRUE(support::waitUntil([&] { return listedIn("我的影片").size() == kOwnFilms; }));
+  const struct {
+    const char* channel;
+    size_t titles;
+  } cases[] = {{"我的影片", kOwnFilms}, {"电影", kOwnFilms + 45}, {"综艺", 7}};
+  for (const auto& c : cases) {
+    const std::multiset<std::string> listed = listedIn(c.channel);
     EXPECT_EQ(listed.size(), c.titles) << c.channel;
     EXPECT_EQ(std::set(listed.begin(), listed.end()).size(), c.titles) << c.channel;
   }
