@@ -5,6 +5,7 @@
 
 #include <cerrno>
 #include <chrono>
+#include <cstdio>
 #include <cstdlib>
 #include <fstream>
 #include <string_view>
@@ -27,7 +28,8 @@ const bool kStarted = [] {
   if (!file || std::string_view(program_invocation_short_name) != "mirvo") return false;
   std::thread([file = std::string(file)] {
     for (;; std::this_thread::sleep_for(std::chrono::seconds(1))) {
-      std::ofstream(file) << heapInUse() << std::endl;
+      std::ofstream(file + ".new") << heapInUse();
+      std::rename((file + ".new").c_str(), file.c_str());
     }
   }).detach();
   return true;
