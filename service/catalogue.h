@@ -49,8 +49,9 @@ struct Title {
   std::vector<Video> videos = {};  // never empty
 
   // Only the user's have these.
-  int64_t time = 0;         // of its newest file
-  bool needsNames = false;  // numbers alone don't tell its videos apart
+  int64_t time = 0;          // of its newest file
+  bool needsNames = false;   // numbers alone don't tell its videos apart
+  std::string shelves = {};  // the folders around it, by which it is found too
 
   // Only samples have these.
   std::string blurb = {};
