@@ -23,9 +23,9 @@ namespace service {
 namespace {
 
 // Containers only: a playlist under a film's name would lead to files outside the catalogue.
-constexpr const char* kContainers = "mov,matroska,flv,mpegts,mpeg,avi,asf,ogg";
+constexpr const char* kContainers = "mov,matroska,flv,mpegts,mpeg,avi,asf,ogg,rm,dv";
 // These tell when a picture is decoded, but not always when it is shown, as a cut needs.
-constexpr std::string_view kLooselyStamped[] = {"avi", "asf", "mpeg"};
+constexpr std::string_view kLooselyStamped[] = {"avi", "asf", "mpeg", "rm"};
 
 constexpr int kAskEachMs = 200;
 

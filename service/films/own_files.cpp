@@ -24,9 +24,10 @@ namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr std::string_view kFilmEndings[] = {".mp4", ".flv", ".m4v", ".mkv",  ".mov", ".webm",
-                                             ".avi", ".ts",  ".mts", ".m2ts", ".mpg", ".mpeg",
-                                             ".3gp", ".f4v", ".wmv", ".ogv",  ".vob"};
+constexpr std::string_view kFilmEndings[] = {".mp4",  ".flv", ".m4v",  ".mkv",  ".mov", ".webm",
+                                             ".avi",  ".ts",  ".mts",  ".m2ts", ".mpg", ".mpeg",
+                                             ".3gp",  ".f4v", ".wmv",  ".ogv",  ".vob", ".rm",
+                                             ".rmvb", ".asf", ".divx", ".ogm",  ".dv",  ".m2t"};
 constexpr std::string_view kSubtitleEndings[] = {".srt", ".ass", ".ssa", ".vtt"};
 constexpr const char* kFilmLine = "film";
 constexpr const char* kSubtitleLine = "subtitle";

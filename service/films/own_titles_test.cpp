@@ -141,6 +141,7 @@ TEST(OwnTitles, FollowTheFoldersThatPeopleHave) {
        {"Python/01 Start/001 Hello.mp4", "Python/01 Start/002 Setup.mp4",
         "Python/02 Basics/003 Names.mp4", "Python/02 Basics/004 Loops.mp4"},
        {"Python 01 Start: 第1集 Hello, 第2集 Setup", "Python 02 Basics: 第3集 Names, 第4集 Loops"}},
+      {"a name from a Chinese archive", {"\xD6\xD0\xB9\xFA.mp4"}, {"中国"}},
       {"a film in a folder that tells of something else",
        {"Action/Heat.mkv", "To Live/movie.mkv"},
        {"Heat", "To Live"}},

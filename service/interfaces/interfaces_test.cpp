@@ -138,7 +138,7 @@ TEST_F(Interfaces, TheHomePageBeginsWithTheNewestFilmThatTheViewerHasNotSeen) {
 
 TEST_F(Interfaces, ASearchIgnoresCaseAccentsAndDotsAndKnowsEveryVideoAndFolder) {
   for (const char* name : {"10.Things.mkv", "Сталкер.mp4", "Le Fabuleux Destin d’Amélie.mp4",
-                           "Show/S01E01 Pilot.mp4", "Show/S01E02 Zażółć.mp4", "Horror/Ring.mp4"}) {
+                           "Show/S01E01 Pilot.mp4", "Show/S01E02 Zażółć.mp4", "Horror/Ring.rmvb"}) {
     create_directories((mFilms / name).parent_path());
     copy_file(support::mediaFile(), mFilms / name);
   }
