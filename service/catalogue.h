@@ -36,6 +36,7 @@ struct Video {
   std::vector<std::filesystem::path> furtherFiles = {};  // of a film that lies in several
   std::vector<Subtitle> subtitles = {};                  // the one to play comes first
   std::string pathId = {};   // was its id once, and is still in histories
+  int64_t time = 0;          // of the file's last change
   int64_t milliseconds = 0;  // 0 until the file's head is read
   int height = 0;
 };

@@ -142,6 +142,9 @@ size_t sharedStart(const std::vector<std::string>& names) {
 std::vector<EpisodeName> countAll(const std::vector<std::string>& shown) {
   if (shown.size() < 2) return {};
   const size_t start = sharedStart(shown);
+  // "01", "01-02" or "1of6".
+  static const Pattern counted(
+      "^(?<number>\\d+)(?:-(?<last>\\d{1,4})(?!\\d)| ?of ?\\d+)?(?<title>.*)$");
 
   std::vector<EpisodeName> episodes;
   std::set<int> numbers;
@@ -154,8 +157,8 @@ std::vector<EpisodeName> countAll(const std::vector<std::string>& shown) {
     if (hasDate(name) || isCameraName(name)) return {};
     if (!numbers.insert(static_cast<int>(*number)).second) return {};
     years.insert(yearIn(rest));
-    episodes.push_back(
-        {.number = static_cast<int>(*number), .title = withoutRelease(withoutEdges(rest))});
+    const std::string counting = name.substr(start);
+    episodes.push_back(readMatch(counted.match(counting)));
   }
   constexpr int kMostLeftOut = 3;  // so many times as many numbers as files
   const bool countOn =
@@ -200,7 +203,7 @@ std::string naturalKey(const std::string& name) {
 std::optional<EpisodeName> episodeName(const std::string& name) {
   static const Pattern pattern(
       "^(?<show>.*?)(?:"
-      "(?<![a-z0-9])s(?<season>\\d{1,2})[ .-]?ep?(?<number>\\d{1,4})" FURTHER("ep?")
+      "(?<![a-z0-9])s(?<season>\\d{1,2})[ .-]?ep?(?<number>\\d{1,4})" FURTHER("(?:s\\d+)?ep?")
       "(?![a-z0-9])|"
       "(?<![a-z0-9])(?<season>\\d{1,2})x(?<number>\\d{2,3})" FURTHER("(?:\\d{1,2})?x")
       "(?![a-z0-9])|"

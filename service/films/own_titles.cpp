@@ -450,6 +450,7 @@ Video Shelves::videoOf(const OwnFile& file, const std::string& name) const {
   Video video{file.id, name, 1, mRoot / file.path};
   video.subtitles = subtitlesOf(file, false);
   video.pathId = "V" + md5Text(file.path).substr(0, 16);
+  video.time = file.time;
   video.milliseconds = file.facts.milliseconds;
   video.height = file.facts.height;
   return video;
