@@ -223,6 +223,18 @@ TEST_F(Service, AFilmThatWasStillOnItsWayGetsANewPicture) {
   EXPECT_EQ(get(picture()).status, 200);
 }
 
+TEST(Ffmpeg, KeepsNoProgramFromEnding) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto end = [] {
+    auto work = std::async(std::launch::async, [] {
+      return runFfmpeg("/", {"-re", "-f", "lavfi", "-i", "nullsrc", "-t", "30", "-f", "null", "-"});
+    });
+    stopFfmpeg();
+    std::_Exit(work.get() ? 1 : 0);
+  };
+  EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
+}
+
 TEST_F(Service, APlaylistUnderAFilmsNameLeadsNowhere) {
   const std::string outside = support::mediaFile({.container = "ts"});
   ASSERT_TRUE(WriteWholeFile(mFilms / "list.mp4", "#EXTM3U\n#EXT-X-TARGETDURATION:3\n#EXTINF:3,\n" +

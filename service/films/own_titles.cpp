@@ -264,6 +264,18 @@ class Shelves {
   std::vector<Title> mTitles;
 };
 
+// "Free Sample" is a film, unless it lies beside "Free".
+NameKind kindBeside(const std::vector<const OwnFile*>& files, const OwnFile& file) {
+  const std::string name = shownName(stemOf(file));
+  const NameKind kind = kindOfFile(name);
+  if (kind != NameKind::kSample || folded(name).starts_with("sample")) return kind;
+  const std::string film = name.substr(0, name.find_last_of(" -"));
+  const bool hasFilm = std::ranges::any_of(files, [&](const OwnFile* other) {
+    return other != &file && startsAlike(shownName(stemOf(*other)), film);
+  });
+  return hasFilm ? kind : NameKind::kFilm;
+}
+
 Shelves::Content Shelves::sortOut(const Folder& folder) {
   Content content;
   std::vector<const OwnFile*> files = folder.files, samples;
@@ -274,7 +286,7 @@ Shelves::Content Shelves::sortOut(const Folder& folder) {
       content.show(episode->show).push_back({file, *episode});
       continue;
     }
-    const NameKind kind = kindOfFile(stem);
+    const NameKind kind = kindBeside(files, *file);
     (kind == NameKind::kFilm    ? content.films
      : kind == NameKind::kExtra ? content.extras
                                 : samples)
