@@ -142,6 +142,9 @@ TEST_F(Interfaces, ASearchIgnoresCaseAccentsAndDotsAndKnowsEveryVideoAndFolder) 
     create_directories((mFilms / name).parent_path());
     copy_file(support::mediaFile(), mFilms / name);
   }
+  // As copies from phones have.
+  last_write_time(mFilms / "10.Things.mkv",
+                  std::chrono::file_clock::from_sys(std::chrono::sys_seconds{}));
   const struct {
     const char* words;
     const char* found;
