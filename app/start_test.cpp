@@ -47,7 +47,10 @@ TEST(Start, ASecondOneBringsItsFileToTheFirst) {
     return contentOf(ProductFolder::kWorking, "recordDataFile.plist").find(entry) !=
            std::string::npos;
   }));
-  EXPECT_EQ(contentOf(ProductFolder::kWorking, "pid"), std::to_string(first.pid()));
+  const std::string id = std::to_string(first.pid());
+  EXPECT_EQ(contentOf(ProductFolder::kWorking, "pid"), id);
+  EXPECT_NE(std::filesystem::read_symlink("/proc/" + id + "/cwd"), home.path())
+      << "keeps the drive from which it was started";
   kill(first.pid(), SIGTERM);
   EXPECT_EQ(first.wait(), 0);
   EXPECT_EQ(std::system("grep -q applicationWillTerminate \"$MIRVO_HOME\"/log/*.log"), 0);

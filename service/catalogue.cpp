@@ -19,8 +19,9 @@ Catalogue::Catalogue(std::vector<Title> ownTitles, OwnFolder ownFolder)
     for (const Video& video : title.videos) mEntries.emplace(video.id, Entry{title, video});
     if (title.dubbed) mEntries.emplace(title.dubbed->id, Entry{title, *title.dubbed});
 
-    SearchText& text = mSearchTexts.emplace_back(folded(title.name) + "\n" + folded(title.genre) +
-                                                 "\n" + title.category.name);
+    SearchText& text =
+        mSearchTexts.emplace_back(folded(title.name) + "\n" + folded(title.genre) + "\n" +
+                                  title.category.name + "\n" + folded(title.shelves));
     for (const Video& video : title.videos) text.videos.push_back(folded(video.name));
   }
   // These never take the place of an id.

@@ -36,6 +36,7 @@ struct Video {
   std::vector<std::filesystem::path> furtherFiles = {};  // of a film that lies in several
   std::vector<Subtitle> subtitles = {};                  // the one to play comes first
   std::string pathId = {};   // was its id once, and is still in histories
+  int64_t time = 0;          // of the file's last change
   int64_t milliseconds = 0;  // 0 until the file's head is read
   int height = 0;
 };
@@ -49,8 +50,9 @@ struct Title {
   std::vector<Video> videos = {};  // never empty
 
   // Only the user's have these.
-  int64_t time = 0;         // of its newest file
-  bool needsNames = false;  // numbers alone don't tell its videos apart
+  int64_t time = 0;          // of its newest file
+  bool needsNames = false;   // numbers alone don't tell its videos apart
+  std::string shelves = {};  // the folders around it, by which it is found too
 
   // Only samples have these.
   std::string blurb = {};

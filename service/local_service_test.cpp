@@ -213,6 +213,28 @@ TEST_F(Service, AFilmKeepsTheTracksInsideItThatAViewerMayChoose) {
   }
 }
 
+TEST_F(Service, AFilmThatWasStillOnItsWayGetsANewPicture) {
+  const auto picture = [&] { return playInfo("vid=a%20film")["video"]["logo"].asString(); };
+  const std::string first = picture();
+  EXPECT_EQ(get(first).status, 200);
+  last_write_time(mFilms / "a film.mp4", fs::file_time_type::clock::now() - 1h);
+  add("other.mp4");  // so that the service looks again at once
+  EXPECT_NE(picture(), first);
+  EXPECT_EQ(get(picture()).status, 200);
+}
+
+TEST(Ffmpeg, KeepsNoProgramFromEnding) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto end = [] {
+    auto work = std::async(std::launch::async, [] {
+      return runFfmpeg("/", {"-re", "-f", "lavfi", "-i", "nullsrc", "-t", "30", "-f", "null", "-"});
+    });
+    stopFfmpeg();
+    std::_Exit(work.get() ? 1 : 0);
+  };
+  EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
+}
+
 TEST_F(Service, APlaylistUnderAFilmsNameLeadsNowhere) {
   const std::string outside = support::mediaFile({.container = "ts"});
   ASSERT_TRUE(WriteWholeFile(mFilms / "list.mp4", "#EXTM3U\n#EXT-X-TARGETDURATION:3\n#EXTINF:3,\n" +

@@ -10,6 +10,7 @@ extern "C" {
 
 #include "common/osal/number_text.h"
 #include "common/osal/product_folders.h"
+#include "service/films/ffmpeg.h"
 #include "service/local_service.h"
 
 namespace {
@@ -78,6 +79,7 @@ void serve(service::ServiceOptions options) {
   std::cout << local->baseAddress() << std::endl;
   int ending = 0;
   sigwait(&endings, &ending);
+  service::stopFfmpeg();
 }
 
 }  // namespace

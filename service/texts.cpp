@@ -67,6 +67,12 @@ Json::Value jsonObject(const std::string& text) {
 
 std::string validUtf8(const std::string& text) {
   if (g_utf8_validate(text.data(), static_cast<gssize>(text.size()), nullptr)) return text;
+  // What Chinese archives unpack to. Hardly any other text is valid in it.
+  const std::unique_ptr<char, decltype(&g_free)> chinese(
+      g_convert(text.data(), static_cast<gssize>(text.size()), "UTF-8", "GB2312", nullptr, nullptr,
+                nullptr),
+      g_free);
+  if (chinese) return chinese.get();
   return parsed(Json::valueToQuotedString(text.c_str())).asString();
 }
 

@@ -53,6 +53,7 @@ fs::path UserMovies() {
   for (std::string line; std::getline(file, line);) {
     if (!line.starts_with(kKey)) continue;
     const std::string value = line.substr(kKey.size(), line.rfind('"') - kKey.size());
+    if (value == kHome) break;  // So the desktop writes that there is none.
     if (value.starts_with(kHome)) return UserHome() / value.substr(kHome.size());
     if (value.starts_with('/')) return value;
   }

@@ -39,4 +39,7 @@ TEST(ProductFolders, FollowTheDesktopOtherwise) {
 
   std::ofstream(user / "user-dirs.dirs") << "# comment\nXDG_VIDEOS_DIR=\"$HOME/Meine Filme\"\n";
   EXPECT_EQ(FolderPath(kMovies), user / "Meine Filme");
+
+  std::ofstream(user / "user-dirs.dirs") << "XDG_VIDEOS_DIR=\"$HOME/\"\n";
+  EXPECT_EQ(FolderPath(kMovies), user / "Videos");
 }

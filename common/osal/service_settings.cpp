@@ -86,6 +86,8 @@ std::string ValueOf(const ServiceKey& key) {
   return settings ? Setting(*settings, "keys", key.name).value_or(key.builtIn) : key.builtIn;
 }
 
+bool AreServiceSettingsDamaged() { return !ReadSettings(); }
+
 bool IsSafeForTokens(const std::string& url) {
   return url.starts_with(kHttps) || (url.starts_with(kHttp) && IsLoopback(Authority(url)));
 }

@@ -30,6 +30,8 @@ struct ServiceAddress {
 
 ServiceAddress AddressOf(const Service& service);
 std::string ValueOf(const ServiceKey& key);
+// Then no service has an address.
+bool AreServiceSettingsDamaged();
 
 // Whether a user's tokens may be sent to this URL: over https, or to this machine.
 bool IsSafeForTokens(const std::string& url);

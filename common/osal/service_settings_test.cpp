@@ -35,6 +35,7 @@ TEST_F(ServiceSettings, TheFileComesBeforeTheCommonAddressAndNothingIsMadeUp) {
 
   Store("[");
   EXPECT_THAT(AddressOf(kOpen).error, testing::HasSubstr("damaged"));
+  EXPECT_TRUE(AreServiceSettingsDamaged());
 }
 
 TEST_F(ServiceSettings, TokensNeverCrossTheNetworkInTheClear) {

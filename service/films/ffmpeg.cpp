@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <csignal>
 #include <memory>
@@ -23,11 +24,12 @@ namespace service {
 namespace {
 
 // Containers only: a playlist under a film's name would lead to files outside the catalogue.
-constexpr const char* kContainers = "mov,matroska,flv,mpegts,mpeg,avi,asf,ogg";
+constexpr const char* kContainers = "mov,matroska,flv,mpegts,mpeg,avi,asf,ogg,rm,dv";
 // These tell when a picture is decoded, but not always when it is shown, as a cut needs.
-constexpr std::string_view kLooselyStamped[] = {"avi", "asf", "mpeg"};
+constexpr std::string_view kLooselyStamped[] = {"avi", "asf", "mpeg", "rm"};
 
 constexpr int kAskEachMs = 200;
+std::atomic<bool> isStopped = false;
 
 const AVStream* firstTrack(const AVFormatContext& input, AVMediaType type) {
   for (const AVStream* track : std::span(input.streams, input.nb_streams)) {
@@ -71,6 +73,7 @@ bool fitsIntoMp4(const AVFormatContext& input) {
 
 bool runFfmpeg(const std::filesystem::path& folder, std::vector<std::string> arguments,
                const std::function<bool()>& isHopeless) {
+  if (isStopped) return false;
   arguments.insert(arguments.begin(), {"ffmpeg", "-v", "fatal", "-nostdin", "-y"});
   std::vector<char*> words;
   for (std::string& argument : arguments) words.push_back(argument.data());
@@ -86,18 +89,18 @@ bool runFfmpeg(const std::filesystem::path& folder, std::vector<std::string> arg
   posix_spawn_file_actions_destroy(&files);
   if (error != 0) return false;
 
-  if (isHopeless) {
-    pollfd end{pidfd_open(child, 0), POLLIN, 0};
-    while (poll(&end, 1, kAskEachMs) == 0) {
-      if (isHopeless()) kill(child, SIGKILL);
-    }
-    close(end.fd);
+  pollfd end{pidfd_open(child, 0), POLLIN, 0};
+  while (poll(&end, 1, kAskEachMs) == 0) {
+    if (isStopped || (isHopeless && isHopeless())) kill(child, SIGKILL);
   }
+  close(end.fd);
   int status = -1;
   while (waitpid(child, &status, 0) < 0 && errno == EINTR) {
   }
   return status == 0;
 }
+
+void stopFfmpeg() { isStopped = true; }
 
 std::optional<FilmFacts> probeFilm(const std::filesystem::path& file) {
   AVFormatContext* input = nullptr;

@@ -13,6 +13,8 @@ namespace service {
 // is asked now and then.
 bool runFfmpeg(const std::filesystem::path& folder, std::vector<std::string> arguments,
                const std::function<bool()>& isHopeless = {});
+// For the program's end, which waits for nothing that is being made.
+void stopFfmpeg();
 
 struct FilmFacts {
   int width = 0;

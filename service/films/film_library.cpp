@@ -188,7 +188,8 @@ std::optional<fs::path> FilmLibrary::ownPoster(const Video& video, const Shape& 
     return makeFramePoster(video.file, length * kPosterAtPercent / 100, shape, to, hangs) ||
            (!hangs() && makeFramePoster(video.file, 0, shape, to, hangs));
   };
-  return fileIn(mPosters.get(video.id + "-" + shape.name, make), kPosterFile);
+  const std::string name = video.id + "-" + shape.name + "-" + to_string(video.time);
+  return fileIn(mPosters.get(name, make), kPosterFile);
 }
 
 std::optional<fs::path> FilmLibrary::poster(const Entry& entry, bool ofTitle, const Shape& shape) {

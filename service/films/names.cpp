@@ -58,6 +58,9 @@ class Pattern {
 // Between a word and its neighbours. "\b" would see no end between "第" and "S01".
 #define WORD(text) "(?<![a-z0-9])(?:" text ")(?![a-z0-9])"
 #define NUMERAL "(?:\\d{1,4}|[零一二三四五六七八九十百]{1,5})"
+#define SEASON "(?:season|staffel|saison|temporada|stagione|сезон)"
+// Of a file with several episodes: "E02", "-E02" or "-02".
+#define FURTHER(sign) "(?:(?:[ +&-]*" sign "|-)(?<last>\\d{1,3}))*"
 
 int numberIn(const std::string& numeral) {
   if (const auto number = ParseInteger(numeral)) return static_cast<int>(*number);
@@ -89,17 +92,25 @@ std::string withoutEdges(const std::string& text) {
 
 // What a release's name says about its picture and its makers. "Proper" may also be a title's word.
 std::string withoutRelease(const std::string& title) {
-  static const Pattern release(
-      "[ (\\[-]*" WORD("\\d{3,4}[pi]|uhd|blu-?ray|web-?dl|webrip|hdtv|dvdrip|b[dr]rip|"
-                       "[xh] ?26[45]|hevc|remux|ma10p|cd ?\\d|(?-i:PROPER|REPACK)") ".*$");
+  static const Pattern release("[ (\\[-]*" WORD(
+      "\\d{3,4}[pi]|uhd|blu-?ray|web-?dl|webrip|hdtv|dvdrip|b[dr]rip|"
+      "[xh] ?26[45]|hevc|remux|ma10p|(?:cd|dis[ck]) ?\\d|(?-i:PROPER|REPACK)") ".*$");
   return withoutEnd(release.removedFrom(title));
 }
 
+std::string yearIn(const std::string& name) {
+  static const Pattern year("(?<!\\d)(?<year>(?:19|20)\\d\\d)(?![\\dp])");
+  return year.match(name)["year"];
+}
+
 EpisodeName readMatch(const Pattern::Match& match) {
-  EpisodeName name{
-      withoutEdges(match["show"]), {}, {}, withoutRelease(withoutEdges(match["title"]))};
+  EpisodeName name{.show = withoutEdges(match["show"]),
+                   .title = withoutRelease(withoutEdges(match["title"]))};
+  if (name.title == yearIn(name.title)) name.title.clear();
   if (const std::string season = match["season"]; !season.empty()) name.season = numberIn(season);
   if (const std::string number = match["number"]; !number.empty()) name.number = numberIn(number);
+  if (const std::string last = match["last"]; !last.empty()) name.last = numberIn(last);
+  if (name.last <= name.number) name.last.reset();
   return name;
 }
 
@@ -107,11 +118,6 @@ EpisodeName readMatch(const Pattern::Match& match) {
 std::string withoutMakers(const std::string& name) {
   static const Pattern makers("^\\[[^\\]]*[^\\]\\d][^\\]]*\\] *(?=.)");
   return makers.removedFrom(name);
-}
-
-std::string yearIn(const std::string& name) {
-  static const Pattern year("(?<!\\d)(?<year>(?:19|20)\\d\\d)(?![\\dp])");
-  return year.match(name)["year"];
 }
 
 // As cameras, phones and daily shows put it into their names.
@@ -136,6 +142,9 @@ size_t sharedStart(const std::vector<std::string>& names) {
 std::vector<EpisodeName> countAll(const std::vector<std::string>& shown) {
   if (shown.size() < 2) return {};
   const size_t start = sharedStart(shown);
+  // "01", "01-02" or "1of6".
+  static const Pattern counted(
+      "^(?<number>\\d+)(?:-(?<last>\\d{1,4})(?!\\d)| ?of ?\\d+)?(?<title>.*)$");
 
   std::vector<EpisodeName> episodes;
   std::set<int> numbers;
@@ -145,11 +154,11 @@ std::vector<EpisodeName> countAll(const std::vector<std::string>& shown) {
     const auto number = ParseInteger(name.substr(start, end - start));
     const std::string rest = name.substr(end);
     if (!number || end - start > 4 || !yearIn(name.substr(start, 4)).empty()) return {};
-    if (hasDate(name)) return {};
+    if (hasDate(name) || isCameraName(name)) return {};
     if (!numbers.insert(static_cast<int>(*number)).second) return {};
     years.insert(yearIn(rest));
-    episodes.push_back(
-        {.number = static_cast<int>(*number), .title = withoutRelease(withoutEdges(rest))});
+    const std::string counting = name.substr(start);
+    episodes.push_back(readMatch(counted.match(counting)));
   }
   constexpr int kMostLeftOut = 3;  // so many times as many numbers as files
   const bool countOn =
@@ -194,24 +203,35 @@ std::string naturalKey(const std::string& name) {
 std::optional<EpisodeName> episodeName(const std::string& name) {
   static const Pattern pattern(
       "^(?<show>.*?)(?:"
-      "(?<![a-z0-9])s(?<season>\\d{1,2})[ .-]?ep?(?<number>\\d{1,4})(?:-?e\\d+)*(?![a-z0-9])|"
-      "(?<![a-z0-9])(?<season>\\d{1,2})x(?<number>\\d{2,3})(?![a-z0-9])|"
+      "(?<![a-z0-9])s(?<season>\\d{1,2})[ .-]?ep?(?<number>\\d{1,4})" FURTHER("(?:s\\d+)?ep?")
+      "(?![a-z0-9])|"
+      "(?<![a-z0-9])(?<season>\\d{1,2})x(?<number>\\d{2,3})" FURTHER("(?:\\d{1,2})?x")
+      "(?![a-z0-9])|"
       "(?<![a-z0-9])season (?<season>\\d{1,2})[ ,-]*episode (?<number>\\d{1,4})(?![a-z0-9])|"
       "(?:第 ?(?<season>" NUMERAL ") ?季 ?)?第 ?(?<number>" NUMERAL
-      ") ?[集话話期回]|"
-      "(?<![a-z0-9])(?:ep?|(?:ep|episode|folge|серия) )(?<number>\\d{1,3})(?![a-z0-9])|"
+      ")(?: ?[-~、至到] ?(?<last>" NUMERAL "))? ?[集话話期回]|"
+      "(?<![a-z0-9])(?:ep?|(?:ep|episode|folge|серия) )(?<number>\\d{1,3})" FURTHER("ep?")
+      "(?![a-z0-9])|"
       "(?<![a-z0-9])(?<number>\\d{1,3}) (?:серия)"
       ")(?<title>.*)$");
-  const std::string shown = withoutMakers(shownName(name));
-  const auto match = pattern.match(shown);
-  return match ? std::optional(readMatch(match)) : std::nullopt;
+  // "[Makers] Show - 02 [1080p]" or "[Makers] Show [02][1080p]".
+  static const Pattern animation(
+      "^(?<show>.*[^ ]) ?(?:- (?<number>\\d{2,4})(?:v\\d)?|\\[(?<number>\\d{2,4})(?:v\\d)?\\])"
+      "(?= ?[\\[(]|$)");
+  const std::string shown = shownName(name), bare = withoutMakers(shown);
+  if (const auto match = pattern.match(bare)) return readMatch(match);
+  if (bare == shown) return {};
+  const auto match = animation.match(bare);
+  return match && yearIn(match["number"]).empty() ? std::optional(readMatch(match)) : std::nullopt;
 }
 
 std::optional<EpisodeName> seasonName(const std::string& name) {
   static const Pattern pattern(
       "^(?<show>.*?)(?:"
-      "(?<![a-z0-9])(?:season|series|staffel|saison|temporada|stagione|сезон) ?"
-      "(?<season>\\d{1,2})(?![a-z0-9])|"
+      "(?<![a-z0-9])(?:series|" SEASON
+      ") ?(?<season>\\d{1,2})(?![a-z0-9])|"
+      "(?<![a-z0-9])(?<season>\\d{1,2})(?:\\.|ª|st|nd|rd|th|-?й)? ?" SEASON
+      "(?![a-z0-9])|"
       "(?<![a-z0-9])s(?<season>\\d{1,2})(?![a-z0-9])|"
       "第 ?(?<season>" NUMERAL
       ") ?季"
@@ -255,7 +275,7 @@ NameKind kindOfFile(const std::string& name) {
   static const Pattern extra(
       "^(?:trailer|teaser|featurette|bonus|花絮|预告片?)[ -]?\\d*$|"
       "^(?:making[ -]of|behind the scenes|deleted scenes?)(?![a-z0-9])|"
-      "(?<![a-z0-9])(?:nc(?:op|ed)\\d*|cd ?[2-9])(?![a-z0-9])|"
+      "(?<![a-z0-9])(?:nc(?:op|ed)\\d*|(?:cd|dis[ck]) ?[2-9])(?![a-z0-9])|"
       "(?<![a-z0-9])(?:trailer|teaser|featurette|making[ -]of|behind ?the ?scenes|"
       "deleted scenes?|花絮|预告片?)[ -]?\\d*[)\\]]?$|"
       "-(?:deleted|interview|scene|short|other|extra)s?$");
@@ -288,8 +308,24 @@ bool isShelfName(const std::string& name) {
 }
 
 bool isBareFileName(const std::string& name) {
-  static const Pattern bare("^(?:movie|film|video|main|feature|title)? ?\\d*$");
+  static const Pattern bare("^(?:(?:movie|film|video|main|feature|title)? ?\\d*|vts \\d+ \\d)$");
   return bare.isIn(folded(name));
+}
+
+bool isCameraName(const std::string& name) {
+  static const Pattern camera(
+      "^(?:(?:img|mvi|mov|dsc[nf]?|gopr|g[hpx]|dji|m2u|sam|p|c) ?\\d{4,}|\\d{5})$");
+  return camera.isIn(folded(name));
+}
+
+bool isCameraFolder(const std::string& name) {
+  static const Pattern camera("^(?:dcim|private|avchd|bdmv|stream|\\d{3}(?:[a-z]{5}| [a-z]{4}))$");
+  return camera.isIn(folded(name));
+}
+
+bool isDiscName(const std::string& name) {
+  static const Pattern disc("^(?:dis[ck]|cd|dvd) ?\\d*$");
+  return disc.isIn(folded(name));
 }
 
 bool hasYear(const std::string& name) { return !yearIn(name).empty(); }

@@ -19,7 +19,8 @@ struct EpisodeName {
   std::string show = {};           // what stands before the numbers; may be empty
   std::optional<int> season = {};  // 0: specials
   std::optional<int> number = {};
-  std::string title = {};  // what stands behind them
+  std::optional<int> last = {};  // of a file with several episodes
+  std::string title = {};        // what stands behind them
 };
 
 // Of a name such as "Show.S01E02.Title", "Show 1x02", "Show EP02" or "第2集".
@@ -36,8 +37,14 @@ NameKind kindOfFile(const std::string& name);
 NameKind kindOfFolder(const std::string& name);
 // "Movies", "TV Shows", "下载" …: says nothing about one film or show.
 bool isShelfName(const std::string& name);
-// "movie", "video_ts", "00800" …: the folder tells more.
+// "movie", "VTS_01_1", "00800" …: the folder tells more.
 bool isBareFileName(const std::string& name);
+// "IMG_0001", "00001" …: counts what a camera has taken.
+bool isCameraName(const std::string& name);
+// "DCIM", "100CANON" …: a camera's own.
+bool isCameraFolder(const std::string& name);
+// "Disc 2"
+bool isDiscName(const std::string& name);
 bool isSubtitleFolder(const std::string& name);
 bool hasYear(const std::string& name);
 

@@ -143,8 +143,10 @@ bool OwnCollection::Follower::hasChanged() {
   std::error_code ignored;
   const auto time = fs::last_write_time(mFolder, ignored);
   const bool isOther = std::exchange(mFolderTime, time) != time;
-  // The next change might have the same time.
-  if (time > fs::file_time_type::clock::now() - kClockTick) mFolderTime = {};
+  // The next change might have the same time. One from the future, as on a drive of another system,
+  // would have us look at each call.
+  const auto age = fs::file_time_type::clock::now() - time;
+  if (age > -kClockTick && age < kClockTick) mFolderTime = {};
   return isOther || Clock::now() >= mLookAgainAt;
 }
 

@@ -24,9 +24,10 @@ namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr std::string_view kFilmEndings[] = {".mp4", ".flv", ".m4v", ".mkv",  ".mov", ".webm",
-                                             ".avi", ".ts",  ".mts", ".m2ts", ".mpg", ".mpeg",
-                                             ".3gp", ".f4v", ".wmv", ".ogv",  ".vob"};
+constexpr std::string_view kFilmEndings[] = {".mp4",  ".flv", ".m4v",  ".mkv",  ".mov", ".webm",
+                                             ".avi",  ".ts",  ".mts",  ".m2ts", ".mpg", ".mpeg",
+                                             ".3gp",  ".f4v", ".wmv",  ".ogv",  ".vob", ".rm",
+                                             ".rmvb", ".asf", ".divx", ".ogm",  ".dv",  ".m2t"};
 constexpr std::string_view kSubtitleEndings[] = {".srt", ".ass", ".ssa", ".vtt"};
 constexpr const char* kFilmLine = "film";
 constexpr const char* kSubtitleLine = "subtitle";
@@ -39,6 +40,7 @@ constexpr size_t kThreads = 8;
 constexpr size_t kMostThreads = 32;  // while the drive keeps them waiting
 constexpr auto kSlowAnswer = 3ms;
 constexpr size_t kBlock = 4096;
+constexpr int64_t kNoFile = -1;  // in place of a size
 
 bool endsIn(const fs::path& file, const auto& endings) {
   return std::ranges::count(endings, LowerCase(file.extension().native())) > 0;
@@ -146,13 +148,13 @@ OwnFiles listOwnFiles(const fs::path& folder, const OwnFiles& known,
     struct stat facts = {};
     const bool isThere = stat((folder / file.path).c_str(), &facts) == 0;
     onAnswer();
-    if (!isThere || !S_ISREG(facts.st_mode)) return;
-    file.size = facts.st_size;
+    file.size = isThere && S_ISREG(facts.st_mode) ? facts.st_size : kNoFile;
+    if (file.size == kNoFile) return;
     file.time = facts.st_mtim.tv_sec * int64_t{1'000'000'000} + facts.st_mtim.tv_nsec;
     const OwnFile* before = findFile(known, file.path);
     if (before && before->size == file.size && before->time == file.time) file = *before;
   });
-  std::erase_if(files.films, [](const OwnFile& file) { return file.time == 0; });
+  std::erase_if(files.films, [](const OwnFile& file) { return file.size == kNoFile; });
   return files;
 }
 

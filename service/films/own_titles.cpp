@@ -59,14 +59,36 @@ std::vector<const OwnFile*> allBelow(const Folder& folder) {
   return files;
 }
 
+// A camera's card has the folders of a disc too, but many films.
+bool isDisc(const Folder& folder) {
+  const std::string name = LowerCase(folder.name);
+  return name == "video_ts" ||
+         (name == "bdmv" && std::ranges::none_of(allBelow(folder), [](const OwnFile* file) {
+            return EqualsIgnoringCase(fs::path(file->path).extension().native(), ".mts");
+          }));
+}
+
+bool holdsDisc(const Folder& folder) {
+  return std::ranges::any_of(folder.folders, [](const auto& inner) {
+    return isDisc(inner.second) || holdsDisc(inner.second);
+  });
+}
+
+// As "Show S01-S03" does.
+bool holdsFurtherSeasons(const Folder& folder, const EpisodeName& season) {
+  return std::ranges::any_of(folder.folders, [&](const auto& inner) {
+    const auto further = seasonName(inner.second.name);
+    return further && further->season > season.season;
+  });
+}
+
 // The main film of a folder that was copied from a disc: the largest, as the longest film of a disc
 // is. A DVD's lies in files such as "VTS_01_1.VOB", behind its menu's "VTS_01_0.VOB". Empty for
 // other folders.
 std::vector<const OwnFile*> filmOfDisc(const Folder& folder) {
   std::map<std::string, std::pair<int64_t, std::vector<const OwnFile*>>> films;
   for (const auto& [key, inner] : folder.folders) {
-    const std::string name = LowerCase(inner.name);
-    if (name != "bdmv" && name != "video_ts") continue;
+    if (!isDisc(inner)) continue;
     for (const OwnFile* file : allBelow(inner)) {
       const std::string stem = LowerCase(stemOf(*file));
       const bool isOfDvd = stem.starts_with("vts_");
@@ -147,12 +169,44 @@ bool startsAlike(const std::string& a, const std::string& b) {
 }
 
 // A folder's name is mostly the tidier one, but may tell of something else.
-std::string filmTitle(const Folder& folder, const OwnFile& film) {
+std::string filmTitle(const Folder& folder, const std::string& called, const OwnFile& film) {
   const std::string stem = stemOf(film);
   const bool isOfFolder = !folder.name.empty() && !isShelfName(folder.name) &&
-                          (hasYear(folder.name) || isBareFileName(stem) ||
+                          (hasYear(folder.name) || isBareFileName(stem) || isCameraName(stem) ||
                            startsAlike(shownName(folder.name), shownName(stem)));
-  return titleName(isOfFolder ? folder.name : stem);
+  return isOfFolder ? called : titleName(stem);
+}
+
+// How the titles of the folders in one are called: "Disc 2" and "02 Basics" tell nothing without
+// the folder around them, and a camera's folders nothing at all.
+std::map<const Folder*, std::string> calledIn(const Folder& folder, const std::string& called) {
+  const bool tells = !called.empty() && !isShelfName(folder.name);
+  std::vector<std::string> names;
+  for (const auto& [key, inner] : folder.folders) names.push_back(inner.name);
+  const std::vector<EpisodeName> counted = countedNames(names);
+  const bool countOn =
+      std::ranges::any_of(counted, [](const auto& name) { return name.number == 1; });
+
+  std::map<const Folder*, std::string> result;
+  for (const auto& [key, inner] : folder.folders) {
+    std::string& name = result[&inner] = titleName(inner.name);
+    if (!tells) continue;
+    if (isCameraFolder(inner.name)) {
+      name = called;
+    } else if (countOn || isDiscName(inner.name)) {
+      name = called + " " + name;
+    }
+  }
+  return result;
+}
+
+// Of the folders around a file, those that tell something.
+std::string shelvesAround(const OwnFile& file) {
+  std::string names;
+  for (const fs::path& name : fs::path(file.path).parent_path()) {
+    if (!isShelfName(name)) names += " " + shownName(name);
+  }
+  return names;
 }
 
 // Where it would lie beside its film, without its ending: "Subs/Film/2_English.srt" is that of
@@ -174,7 +228,8 @@ class Shelves {
     for (const std::string& path : files.subtitles) mSubtitles.emplace(subtitleKey(path), path);
   }
 
-  void add(const Folder& folder);
+  // `called` is the title of what the folder holds as a whole.
+  void add(const Folder& folder, const std::string& called);
   std::vector<Title> take();
 
  private:
@@ -196,6 +251,7 @@ class Shelves {
   static bool isOneShow(const Folder& folder, Content& content);
   void addShow(const std::string& name, Parts parts);
   void addFilm(const std::string& name, const OwnFile& film, const Parts& extras);
+  void addDisc(const std::string& name, const std::vector<const OwnFile*>& files);
   void tellApart();
   Video videoOf(const OwnFile& file, const std::string& name) const;
   std::vector<Subtitle> subtitlesOf(const OwnFile& file, bool isAlone) const;
@@ -208,6 +264,18 @@ class Shelves {
   std::vector<Title> mTitles;
 };
 
+// "Free Sample" is a film, unless it lies beside "Free".
+NameKind kindBeside(const std::vector<const OwnFile*>& files, const OwnFile& file) {
+  const std::string name = shownName(stemOf(file));
+  const NameKind kind = kindOfFile(name);
+  if (kind != NameKind::kSample || folded(name).starts_with("sample")) return kind;
+  const std::string film = name.substr(0, name.find_last_of(" -"));
+  const bool hasFilm = std::ranges::any_of(files, [&](const OwnFile* other) {
+    return other != &file && startsAlike(shownName(stemOf(*other)), film);
+  });
+  return hasFilm ? kind : NameKind::kFilm;
+}
+
 Shelves::Content Shelves::sortOut(const Folder& folder) {
   Content content;
   std::vector<const OwnFile*> files = folder.files, samples;
@@ -218,16 +286,23 @@ Shelves::Content Shelves::sortOut(const Folder& folder) {
       content.show(episode->show).push_back({file, *episode});
       continue;
     }
-    const NameKind kind = kindOfFile(stem);
+    const NameKind kind = kindBeside(files, *file);
     (kind == NameKind::kFilm    ? content.films
      : kind == NameKind::kExtra ? content.extras
                                 : samples)
         .push_back(file);
   }
   for (const auto& [key, inner] : folder.folders) {
+    if (isDisc(inner)) continue;
+    if (holdsDisc(inner)) {
+      content.others.push_back(&inner);
+      continue;
+    }
     const auto episode = episodeName(inner.name);
     const auto season = episode ? std::nullopt : seasonName(inner.name);
-    if (season) {
+    if (season && holdsFurtherSeasons(inner, *season)) {
+      content.others.push_back(&inner);
+    } else if (season) {
       append(content.show(season->show), seasonOf(inner, season->season));
     } else if (episode) {
       Parts parts = seasonOf(inner, episode->season);
@@ -276,17 +351,9 @@ bool Shelves::isOneShow(const Folder& folder, Content& content) {
   return content.shows.size() == 1;
 }
 
-void Shelves::add(const Folder& folder) {
-  if (const auto files = filmOfDisc(folder); !files.empty()) {
-    addFilm(titleName(folder.name.empty() ? mRoot.filename().native() : folder.name), *files[0],
-            {});
-    Video& film = mTitles.back().videos[0];
-    for (const OwnFile* further : std::span(files).subspan(1)) {
-      film.furtherFiles.push_back(mRoot / further->path);
-      film.milliseconds += further->facts.milliseconds;
-    }
-    return;
-  }
+void Shelves::add(const Folder& folder, const std::string& called) {
+  if (const auto files = filmOfDisc(folder); !files.empty())
+    addDisc(called.empty() ? titleName(mRoot.filename()) : called, files);
   Content content = sortOut(folder);
   const bool isShow = isOneShow(folder, content);
   const bool isFilm = !folder.name.empty() && content.shows.empty() && content.films.size() == 1 &&
@@ -303,14 +370,17 @@ void Shelves::add(const Folder& folder) {
     Parts parts = std::move(content.shows.begin()->second.second);
     append(parts, extrasOf(content.films));
     append(parts, extras);
-    addShow(titleName(folder.name), std::move(parts));
+    addShow(called, std::move(parts));
   } else {
     for (auto& [key, show] : content.shows) {
-      const std::string name = show.first.empty() ? titleName(folder.name) : show.first;
+      const std::string name = show.first.empty() ? called : show.first;
       addShow(name.empty() ? shownName(mRoot.filename()) : name, std::move(show.second));
     }
     for (const OwnFile* film : content.films) {
-      const std::string name = isFilm ? filmTitle(folder, *film) : titleName(stemOf(*film));
+      const std::string stem = stemOf(*film);
+      const bool needsFolder = isCameraName(stem) && !called.empty() && !isShelfName(folder.name);
+      const std::string name = isFilm ? filmTitle(folder, called, *film)
+                                      : (needsFolder ? called + " " : "") + titleName(stem);
       Parts own;
       std::erase_if(extras, [&](const Part& extra) {
         const bool isIts = isFilm || folded(extra.name.title).starts_with(folded(name) + " ");
@@ -322,7 +392,8 @@ void Shelves::add(const Folder& folder) {
     }
     for (const Part& extra : extras) addFilm(extra.name.title, *extra.file, {});
   }
-  for (const Folder* inner : content.others) add(*inner);
+  const auto names = calledIn(folder, called);
+  for (const Folder* inner : content.others) add(*inner, names.at(inner));
 }
 
 // "Show 第2季 第3集 Title"
@@ -331,7 +402,11 @@ std::string nameOf(const std::string& show, const EpisodeName& episode) {
   if (episode.season) {
     name += *episode.season == 0 ? " 特别篇" : " 第" + std::to_string(*episode.season) + "季";
   }
-  if (episode.number) name += " 第" + std::to_string(*episode.number) + "集";
+  if (episode.number) {
+    name += " 第" + std::to_string(*episode.number);
+    if (episode.last) name += "-" + std::to_string(*episode.last);
+    name += "集";
+  }
   if (episode.title.empty()) return name;
   const bool tellsShow = !episode.number && startsAlike(episode.title, show) &&
                          folded(episode.title).size() > folded(show).size();
@@ -341,13 +416,19 @@ std::string nameOf(const std::string& show, const EpisodeName& episode) {
 void Shelves::addShow(const std::string& name, Parts parts) {
   std::ranges::stable_sort(parts, {}, &Part::place);
   Title show{"", name, kSeries, true};
+  show.shelves = shelvesAround(*parts[0].file);
   std::set<int> numbers;
+  std::map<std::string, int> uses;
   for (const Part& part : parts) {
     show.videos.push_back(videoOf(*part.file, nameOf(name, part.name)));
     show.time = std::max(show.time, part.file->time);
-    if (part.name.number) numbers.insert(*part.name.number);
+    ++uses[show.videos.back().name];
+    if (part.name.number && !part.name.last) numbers.insert(*part.name.number);
   }
-  // Each season begins with its first, and extras have none.
+  for (Video& video : show.videos) {
+    if (uses[video.name] > 1) video.name += " " + shownName(video.file.stem());
+  }
+  // Each season begins with its first, extras have none, and some files have two.
   show.needsNames = numbers.size() < parts.size();
   for (size_t i = 0; i < parts.size(); ++i) {
     show.videos[i].number =
@@ -356,9 +437,19 @@ void Shelves::addShow(const std::string& name, Parts parts) {
   mTitles.push_back(std::move(show));
 }
 
+void Shelves::addDisc(const std::string& name, const std::vector<const OwnFile*>& files) {
+  addFilm(name, *files[0], {});
+  Video& film = mTitles.back().videos[0];
+  for (const OwnFile* further : std::span(files).subspan(1)) {
+    film.furtherFiles.push_back(mRoot / further->path);
+    film.milliseconds += further->facts.milliseconds;
+  }
+}
+
 void Shelves::addFilm(const std::string& name, const OwnFile& film, const Parts& extras) {
   Title title{film.id, name, kFilms, !extras.empty(), {videoOf(film, name)}};
   title.time = film.time;
+  title.shelves = shelvesAround(film);
   title.needsNames = title.isShow;
   for (const Part& extra : extras) {
     title.videos.push_back(videoOf(*extra.file, nameOf(name, extra.name)));
@@ -371,6 +462,7 @@ Video Shelves::videoOf(const OwnFile& file, const std::string& name) const {
   Video video{file.id, name, 1, mRoot / file.path};
   video.subtitles = subtitlesOf(file, false);
   video.pathId = "V" + md5Text(file.path).substr(0, 16);
+  video.time = file.time;
   video.milliseconds = file.facts.milliseconds;
   video.height = file.facts.height;
   return video;
@@ -412,8 +504,9 @@ void Shelves::tellApart() {
   std::map<std::string, int> uses;
   for (const Title& title : mTitles) ++uses[title.name];
   for (Title& title : mTitles) {
-    if (title.isShow || uses[title.name] == 1) continue;
-    title.name = title.videos[0].name = shownName(title.videos[0].file.stem());
+    const std::string stem = title.videos[0].file.stem();
+    if (title.isShow || uses[title.name] == 1 || isBareFileName(stem)) continue;
+    title.name = title.videos[0].name = shownName(stem);
   }
 }
 
@@ -439,7 +532,7 @@ std::vector<Title> Shelves::take() {
 std::vector<Title> titlesOf(const OwnFiles& files, const fs::path& folder,
                             const std::string& language) {
   Shelves shelves(files, folder, language);
-  shelves.add(treeOf(files));
+  shelves.add(treeOf(files), "");
   return shelves.take();
 }
 

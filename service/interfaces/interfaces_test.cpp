@@ -136,12 +136,15 @@ TEST_F(Interfaces, TheHomePageBeginsWithTheNewestFilmThatTheViewerHasNotSeen) {
   EXPECT_EQ(first(), "a");
 }
 
-TEST_F(Interfaces, ASearchIgnoresCaseAccentsAndDotsAndKnowsEveryVideo) {
+TEST_F(Interfaces, ASearchIgnoresCaseAccentsAndDotsAndKnowsEveryVideoAndFolder) {
   for (const char* name : {"10.Things.mkv", "Сталкер.mp4", "Le Fabuleux Destin d’Amélie.mp4",
-                           "Show/S01E01 Pilot.mp4", "Show/S01E02 Zażółć.mp4"}) {
+                           "Show/S01E01 Pilot.mp4", "Show/S01E02 Zażółć.mp4", "Horror/Ring.rmvb"}) {
     create_directories((mFilms / name).parent_path());
     copy_file(support::mediaFile(), mFilms / name);
   }
+  // As copies from phones have.
+  last_write_time(mFilms / "10.Things.mkv",
+                  std::chrono::file_clock::from_sys(std::chrono::sys_seconds{}));
   const struct {
     const char* words;
     const char* found;
@@ -150,7 +153,8 @@ TEST_F(Interfaces, ASearchIgnoresCaseAccentsAndDotsAndKnowsEveryVideo) {
                {"damelie", "Amélie"},
                {"Ａｍｅｌｉｅ", "Amélie"},
                {"pilot", "Show 第1季 第1集 Pilot"},
-               {"zazolc", "Zażółć"}};
+               {"zazolc", "Zażółć"},
+               {"horror", "Ring"}};
   for (const auto& c : cases) {
     const std::string page = get("/search/q_" + encoded(c.words)).body;
     EXPECT_THAT(page, testing::AllOf(HasSubstr("找到 1 部影片"), HasSubstr(c.found))) << c.words;

@@ -1,11 +1,15 @@
-// Posters, as "ID-SHAPE.jpg": a download names its copy after that.
+// Posters, as "ID-SHAPE.jpg": a download names its copy after that. Those of the user's films are
+// "ID-SHAPE-TIME.jpg", as clients keep a picture, and a film may still have been on its way.
 
 #include "service/interface.h"
 
 namespace service {
 
 std::string pictureAddress(const Question& question, const std::string& id, const Shape& shape) {
-  return question.baseAddress + "/picture/" + id + "-" + shape.name + ".jpg";
+  const auto entry = question.catalogue().find(id);
+  const std::string time =
+      entry && entry->title.isOwn() ? "-" + std::to_string(entry->video.time) : "";
+  return question.baseAddress + "/picture/" + id + "-" + shape.name + time + ".jpg";
 }
 
 std::string markAddress(const Question& question) {
@@ -17,7 +21,8 @@ Answer picture(const Question& question) {
   const std::string id = question.rest.substr(0, question.rest.find('-'));
   const auto entry = question.catalogue().find(id);
   for (const Shape& shape : kShapes) {
-    if (entry && question.rest == id + "-" + shape.name + ".jpg") {
+    const std::string name = id + "-" + shape.name;
+    if (entry && (question.rest == name + ".jpg" || question.rest.starts_with(name + "-"))) {
       return fileAnswer(question.films.poster(*entry, id == entry->title.id, shape));
     }
   }

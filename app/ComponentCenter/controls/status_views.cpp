@@ -44,6 +44,14 @@ QAbstractButton* refreshButton(const MVColorManager& colors) {
   return button;
 }
 
+const char* failureText() {
+  if (AreServiceSettingsDamaged())
+    return "设置文件 services.json 有错误，请改正后重试\n本地影片可按 Ctrl+O 打开";
+  if (!AddressOf(services::kContent))
+    return "还没有可用的服务地址，请在 services.json 中设置后重试\n本地影片可按 Ctrl+O 打开";
+  return "网络连接失败，请检查网络后重试";
+}
+
 }  // namespace
 
 void MVProgressIndicator::setCurrentValue(double value) {
@@ -114,10 +122,7 @@ NUVNetworkErrorView::NUVNetworkErrorView(QWidget* parent) : MVView(parent) {
 
   auto* picture = new QLabel;
   picture->setPixmap(kit::icon(kit::Icon::CloudOff, colors.scrollerColor(), kErrorIconSize));
-  auto* message = new MVTextField(AddressOf(services::kContent)
-                                      ? "网络连接失败，请检查网络后重试"
-                                      : "还没有可用的服务地址，请在 services.json 中设置后重试\n"
-                                        "本地影片可按 Ctrl+O 打开");
+  auto* message = new MVTextField(failureText());
   message->setAlignment(Qt::AlignCenter);
   message->setFont(NUVFontManeger::sharedInstance()->fontPingfangRegular14());
   message->setTextColor(colors.moduleSubtitleColor());
