@@ -38,6 +38,7 @@ struct Playlist : MediaPlaylist {
   int64_t total_duration = 0;
   int64_t reload_period = 0;
   int64_t curSeqNo = 0;
+  bool needsNewDemuxer = false;  // the current segment's init section is another
 };
 
 // What the playlists of one input share, and how they reach their servers.
