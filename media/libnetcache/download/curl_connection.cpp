@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "media/libnetcache/download/curl_multi.h"
+#include "media/libnetcache/download/dl_global.h"
 #include "media/libnetcache/download/dl_log.h"
 #include "media/libnetcache/tools/mv_clock.h"
 
@@ -121,6 +122,8 @@ void CurlConnection::configure(const DLRequest& request, Options options, const 
   set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
   set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
   set(CURLOPT_BUFFERSIZE, kReceiveBufferSize);
+  set(CURLOPT_SHARE, dl_cookie_jar());
+  set(CURLOPT_COOKIEFILE, "");  // turns cookies on; reads no file
   set(CURLOPT_FOLLOWLOCATION, 1L);
   set(CURLOPT_AUTOREFERER, 1L);
   set(CURLOPT_MAXREDIRS, mOptions.maxRedirects);
@@ -195,6 +198,8 @@ void CurlConnection::setList(CURLoption option, StringList& list, const DL_Strin
 
 void CurlConnection::setRequestHeaders(const DL_Strings& headers) {
   constexpr std::string_view kPostPrefix = DL_POST_DATA_PREFIX;
+  mDecodes = std::ranges::count(headers, DL_DECODE_HEADER) > 0;
+  if (mDecodes) set(CURLOPT_ACCEPT_ENCODING, "identity");
   DL_Strings lines;
   for (const std::string& header : headers) {
     if (!header.starts_with(kPostPrefix)) {
@@ -323,7 +328,8 @@ void CurlConnection::onHeader(std::string_view line) {
 // Receivers act on the empty line, so they never get that of an answer with a flaw.
 void CurlConnection::judgeAnswer(std::string_view firstBytes) {
   if (!std::exchange(mAttempt.awaitsVerdict, false)) return;
-  mAttempt.refusal = CodeOf(answer().flaw(firstBytes));
+  const ResponseHeaders::Flaw flaw = answer().flaw(firstBytes);
+  if (flaw != ResponseHeaders::kEncoded || !mDecodes) mAttempt.refusal = CodeOf(flaw);
   if (!mAttempt.refusal) mReceiver.onHeader("\r\n", {HeaderLine::kEnd});
 }
 
