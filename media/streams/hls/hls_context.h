@@ -65,6 +65,7 @@ class HLSContext {
 
  private:
   void ChooseLiveStart();
+  Dictionary OutlastingOptions() const;
   int open_url(const std::string& url, Origin namedBy, Dictionary options,
                std::unique_ptr<URLContext>* opened);
   int OpenPlain(const Playlist& playlist, Segment& segment, const Dictionary& options,

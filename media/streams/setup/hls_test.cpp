@@ -126,6 +126,16 @@ TEST_F(Hls, ALiveListMayBeGoneForAMoment) {
   EXPECT_EQ(input.Read().size(), 4 * 25u);
 }
 
+TEST_F(Hls, AnEncryptedFilmOutlastsItsServersOutage) {
+  write("key", "0123456789abcdef");
+  write("key.info", "key\nkey\n");
+  make(kCut + "-hls_key_info_file key.info l.m3u8");
+  const auto segment = mFolder / "l1.ts";
+  const auto half = static_cast<int64_t>(file_size(segment)) / 2;
+  serveInTurn("/l1.ts", {{.status = 503}, {.file = segment, .cutAfter = half}, {.file = segment}});
+  EXPECT_EQ(TestInput(mServer.url("/l.m3u8")).Read().size(), 75u);
+}
+
 TEST_F(Hls, DeliversSubtitleLinesAsTheirSegmentsCome) {
   const std::pair<std::string, size_t> encodings[] = {// the mark, and where a character stands
                                                       {"", 0},
