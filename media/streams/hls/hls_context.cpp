@@ -25,14 +25,17 @@ Playlist::Place Playlist::PlaceOf(int64_t time) const {
   return place;
 }
 
-std::optional<int64_t> Playlist::StartBehindDiscontinuity(int64_t seqNo) const {
+int64_t Playlist::StartOf(int64_t seqNo) const {
   int64_t start = 0;
-  bool broken = false;
-  for (int64_t i = 0; i < seqNo - startSeqNo; ++i) {
-    start += segments[i].duration;
-    broken |= segments[i + 1].discontinuity;
+  for (int64_t i = 0; i < seqNo - startSeqNo; ++i) start += segments[i].duration;
+  return start;
+}
+
+std::optional<int64_t> Playlist::StartBehindDiscontinuity(int64_t seqNo) const {
+  for (int64_t i = 1; i <= seqNo - startSeqNo; ++i) {
+    if (segments[i].discontinuity) return StartOf(seqNo);
   }
-  return broken ? std::optional(start) : std::nullopt;
+  return std::nullopt;
 }
 
 int64_t Playlist::Duration() const {

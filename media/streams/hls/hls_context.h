@@ -23,7 +23,8 @@ struct Playlist : MediaPlaylist {
   };
   // The segment that plays so long after the beginning; the first or last for a time outside.
   Place PlaceOf(int64_t time) const;
-  // Where the segment starts; nothing when no discontinuity lies between the first one and it.
+  int64_t StartOf(int64_t seqNo) const;
+  // The same; nothing when no discontinuity lies between the first one and it.
   std::optional<int64_t> StartBehindDiscontinuity(int64_t seqNo) const;
   int64_t Duration() const;
   int64_t ReloadInterval() const {
