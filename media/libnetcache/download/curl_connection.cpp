@@ -114,6 +114,7 @@ void CurlConnection::configure(const DLRequest& request, Options options, const 
   mReport.restart();
   setSpeedLimit(0);
 
+  set(CURLOPT_COOKIEFILE, nullptr);  // libcurl's reset would leak its list
   curl_easy_reset(easy());
   setTarget();
   set(CURLOPT_NOSIGNAL, 1L);
@@ -122,8 +123,6 @@ void CurlConnection::configure(const DLRequest& request, Options options, const 
   set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
   set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
   set(CURLOPT_BUFFERSIZE, kReceiveBufferSize);
-  set(CURLOPT_SHARE, dl_cookie_jar());
-  set(CURLOPT_COOKIEFILE, "");  // turns cookies on; reads no file
   set(CURLOPT_FOLLOWLOCATION, 1L);
   set(CURLOPT_AUTOREFERER, 1L);
   set(CURLOPT_MAXREDIRS, mOptions.maxRedirects);
@@ -132,6 +131,8 @@ void CurlConnection::configure(const DLRequest& request, Options options, const 
   set(CURLOPT_IPRESOLVE, long{mOptions.ipv4Only ? CURL_IPRESOLVE_V4 : CURL_IPRESOLVE_WHATEVER});
   setTrust();
   set(CURLOPT_VERBOSE, long{mOptions.verbose});
+  set(CURLOPT_SHARE, dl_cookie_jar());
+  set(CURLOPT_COOKIEFILE, "");  // turns cookies on; reads no file
   setRange(request.start, request.length);
   setRequestHeaders(request.headers);
   setCallbacks();
