@@ -475,6 +475,24 @@ TEST_F(PlayMedia, TheAdaptiveExtractorShowsEveryPictureAndTellsWhyItCannot) {
   ExpectFails({"--adaptive", server.url("/missing.m3u8")}, "");
 }
 
+TEST_F(PlayMedia, AnAdvertisementOfAnotherSizeInAnHlsFilmIsShownWhole) {
+  const std::filesystem::path film = mediaFile({.seconds = 2});
+  const auto other = mediaFile({.seconds = 2, .width = 160, .height = 90});
+  std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:2\n";
+  Lines expected;
+  for (const auto& part : {film, other, film}) {
+    const std::string name = part == film ? "film" : "other";
+    FFmpeg("-i " + part.string() + " -c copy -f hls -hls_time 9 -hls_segment_type fmp4 " +
+           "-hls_fmp4_init_filename " + name + ".mp4 " + name + ".m3u8");
+    list += "#EXT-X-DISCONTINUITY\n#EXT-X-MAP:URI=\"" + name + ".mp4\"\n#EXTINF:2,\n" + name +
+            "0.m4s\n";
+    std::ranges::copy(SumsByFFmpeg(part), std::back_inserter(expected));
+  }
+  Write("l.m3u8", list + "#EXT-X-ENDLIST\n");
+  ExpectPlays({"--frames", "frames", "l.m3u8"});
+  EXPECT_EQ(ReadPictures().sums, expected);
+}
+
 TEST_F(PlayMedia, FetchesOnlyTheVariantThatItShows) {
   const std::string film = mediaFile({.more = "-g 25 -sc_threshold 0"});
   support::HttpServer server;

@@ -92,6 +92,8 @@ DL_Strings CMVSimpleChunkController::requestHeaders() {
     headers.push_back(DL_RTMP_START_PREFIX + std::to_string(mStartTs) + '/' +
                       std::to_string(mStream) + '/' + std::to_string(mChunkIndex));
     kChunkLog.log(LOG_INFO, "mStartReqHeader: %s", headers.back().c_str());
+  } else {
+    headers.emplace_back(DL_DECODE_HEADER);  // some servers keep their playlists compressed
   }
   if (mProtoInfoUploadOn) mv_add_proto_info(*mActionsClient, headers);
   return headers;

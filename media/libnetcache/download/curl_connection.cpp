@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "media/libnetcache/download/curl_multi.h"
+#include "media/libnetcache/download/dl_global.h"
 #include "media/libnetcache/download/dl_log.h"
 #include "media/libnetcache/tools/mv_clock.h"
 
@@ -113,6 +114,7 @@ void CurlConnection::configure(const DLRequest& request, Options options, const 
   mReport.restart();
   setSpeedLimit(0);
 
+  set(CURLOPT_COOKIEFILE, nullptr);  // libcurl's reset would leak its list
   curl_easy_reset(easy());
   setTarget();
   set(CURLOPT_NOSIGNAL, 1L);
@@ -129,6 +131,8 @@ void CurlConnection::configure(const DLRequest& request, Options options, const 
   set(CURLOPT_IPRESOLVE, long{mOptions.ipv4Only ? CURL_IPRESOLVE_V4 : CURL_IPRESOLVE_WHATEVER});
   setTrust();
   set(CURLOPT_VERBOSE, long{mOptions.verbose});
+  set(CURLOPT_SHARE, dl_cookie_jar());
+  set(CURLOPT_COOKIEFILE, "");  // turns cookies on; reads no file
   setRange(request.start, request.length);
   setRequestHeaders(request.headers);
   setCallbacks();
@@ -195,6 +199,8 @@ void CurlConnection::setList(CURLoption option, StringList& list, const DL_Strin
 
 void CurlConnection::setRequestHeaders(const DL_Strings& headers) {
   constexpr std::string_view kPostPrefix = DL_POST_DATA_PREFIX;
+  mDecodes = std::ranges::count(headers, DL_DECODE_HEADER) > 0;
+  if (mDecodes) set(CURLOPT_ACCEPT_ENCODING, "identity");
   DL_Strings lines;
   for (const std::string& header : headers) {
     if (!header.starts_with(kPostPrefix)) {
@@ -323,7 +329,8 @@ void CurlConnection::onHeader(std::string_view line) {
 // Receivers act on the empty line, so they never get that of an answer with a flaw.
 void CurlConnection::judgeAnswer(std::string_view firstBytes) {
   if (!std::exchange(mAttempt.awaitsVerdict, false)) return;
-  mAttempt.refusal = CodeOf(answer().flaw(firstBytes));
+  const ResponseHeaders::Flaw flaw = answer().flaw(firstBytes);
+  if (flaw != ResponseHeaders::kEncoded || !mDecodes) mAttempt.refusal = CodeOf(flaw);
   if (!mAttempt.refusal) mReceiver.onHeader("\r\n", {HeaderLine::kEnd});
 }
 

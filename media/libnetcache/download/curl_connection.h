@@ -116,6 +116,7 @@ class CurlConnection {
   std::string mUrl;
   std::string last_url;  // where the redirects of the last attempt led
   int64_t mRangeStart = 0;
+  bool mDecodes = false;  // a compressed body
   Options mOptions;
   DLEvents mEvents;
   Receiver mReceiver;

@@ -92,6 +92,9 @@ enum DL_FailurePhase : int32_t {
 constexpr int32_t DL_ADDRESS_TEXT_SIZE = 128;
 // A request header that begins so is not sent: its rest is the body of a POST.
 constexpr char DL_POST_DATA_PREFIX[] = "corvix-inter-post-data:";
+// With this request header a body that comes compressed all the same is decoded, else it is
+// refused. For files that are read from their beginning to their end.
+constexpr char DL_DECODE_HEADER[] = "Accept-Encoding: identity";
 // Followed by "timestamp/stream/chunkIndex" of the last DL_ChunkHeader received, an RTMP transfer
 // goes on behind that packet; with stream -1 it starts at the time stamp; all -1 is a first start.
 constexpr char DL_RTMP_START_PREFIX[] = "RTMPE-START: ";

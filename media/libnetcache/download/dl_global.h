@@ -1,5 +1,7 @@
 #pragma once
 
+#include <curl/curl.h>
+
 #include <map>
 #include <string>
 
@@ -7,6 +9,10 @@
 void dl_global_init();
 void dl_global_cleanup();
 bool dl_is_initialised();
+
+// The cookies of all transfers, until the program ends: a playlist's answer may bring the one that
+// its segments need. Any thread.
+CURLSH* dl_cookie_jar();
 
 // Scheme in lower case -> default port.
 const std::map<std::string, std::string>& DLPortMap();

@@ -8,6 +8,7 @@
 #include "tests/support/http_server.h"
 #include "tests/support/nginx.h"
 #include "tests/support/noise.h"
+#include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/wait_until.h"
 
@@ -179,6 +180,21 @@ TEST_F(Transfer, SendsWideRangesHeadersAndPostBodies) {
   EXPECT_EQ(request.body, "abc");
   EXPECT_EQ(request.headers.at("user-agent"), "us");
   EXPECT_FALSE(request.headers.contains("corvix-inter-post-data"));
+}
+
+TEST_F(Transfer, BringsBackTheCookieThatAnotherTransferGot) {
+  mA.serve("/list", {.body = "x", .headers = {"Set-Cookie: pass=1; Path=/"}});
+  ASSERT_EQ(fetch(mA.url("/list")), DL_OK);
+  ASSERT_EQ(fetch(mA.url("/film")), DL_OK);
+  EXPECT_EQ(mA.requests().back().headers["cookie"], "pass=1");
+}
+
+TEST_F(Transfer, DecodesACompressedBodyOnlyWhereThatIsAskedFor) {
+  const std::string packed = support::runShell("printf text | gzip");
+  mA.serve("/list", {.body = packed, .headers = {"Content-Encoding: gzip"}});
+  EXPECT_NE(fetch(mA.url("/list")), DL_OK);
+  EXPECT_EQ(fetch(mA.url("/list"), 0, 0, {DL_DECODE_HEADER}), DL_OK);
+  EXPECT_EQ(mTold->data, "text");
 }
 
 TEST_F(Transfer, GoesOnToTheNextAddressAndThenToTheLocalDns) {

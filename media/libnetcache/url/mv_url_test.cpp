@@ -86,6 +86,7 @@ TEST(Url, OfAPageIsIllegal) {
   EXPECT_FALSE(isLegalUrl("http://a/index.html?x"));
   EXPECT_FALSE(isLegalUrl("http://a/p.htm"));
   EXPECT_TRUE(isLegalUrl("http://a/v.mp4?from=html"));
+  EXPECT_TRUE(isLegalUrl("http://html.a/html/in.html5.mp4"));
 }
 
 TEST(DownloadError, DependsOnWhoAnsweredAndWhy) {

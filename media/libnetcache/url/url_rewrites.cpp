@@ -75,7 +75,11 @@ std::string toHttpsUrl(std::string_view url) {
 }
 
 bool isLegalUrl(std::string_view url) {
-  if (url.substr(0, url.find('?')).find("htm") == npos) return true;
+  // A folder may be called so, as on many web servers.
+  const std::string_view path = url.substr(0, url.find('?'));
+  const std::string_view name = path.substr(path.rfind('/') + 1);
+  const size_t ending = name.rfind('.');
+  if (ending == npos || name.find("htm", ending) == npos) return true;
   CacheLog(LOG_ERROR, "This is a illegal url which would lead to play error. (%s)",
            std::string(url).c_str());
   return false;

@@ -168,6 +168,16 @@ TEST_F(Extractor, BeginsInTheStartGear) {
   EXPECT_EQ(GearsAsked().front(), 'h');
 }
 
+TEST_F(Extractor, PlaysTheOtherGearWhenTheServerLacksOne) {
+  for (const std::string missing : {"mp4hd", "mp4sd"}) {
+    const std::string url = TwoGears("012");
+    serve("/" + missing + "/l.m3u8", {.status = 404});
+    Player player(url);
+    ASSERT_TRUE(player.Open()) << missing;
+    Shows(player.Read(), 0, 3);
+  }
+}
+
 TEST_F(Extractor, ShiftsUpAndDownAndFetchesEachNumberOnce) {
   // Fast change: the speed alone decides, while there is some buffer.
   Player player(TwoGears("012|012|012"), 0);

@@ -123,9 +123,18 @@ int32_t HlsExtractor::selectStartPlaylist() {
   ListVariants();
   // Without its sound the film would be silent.
   if (std::ranges::any_of(mMediaPlaylists, &VariantRecord::HasSoundApart)) return HLS_NOT_FOR_US;
-  mGear = ChooseStartGear();
-  const Fetched fetched = FetchWithRetries(mMediaPlaylists[mGear].uri, Fetch::kStart,
-                                           "onFetchPlaylist fetch start Playlist");
+  Fetched fetched;
+  for (;;) {
+    mGear = ChooseStartGear();
+    fetched = FetchWithRetries(mMediaPlaylists[mGear].uri, Fetch::kStart,
+                               "onFetchPlaylist fetch start Playlist");
+    if (fetched.playlist || fetched.error == HLS_NOT_FOR_US || IsAbandoned() ||
+        mMediaPlaylists.size() == 1)
+      break;
+    // The server may lack one variant and have the others.
+    const std::scoped_lock lock(mPlaylistLock);
+    mMediaPlaylists.erase(mMediaPlaylists.begin() + mGear);
+  }
   if (!fetched.playlist || fetched.playlist->isVariantPlaylist()) {
     ZudLogPrint(LOG_WARNING, kHlsTag,
                 "HlsExtractor::selectStartPlaylist, start playlist is empty.");

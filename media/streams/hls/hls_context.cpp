@@ -25,14 +25,17 @@ Playlist::Place Playlist::PlaceOf(int64_t time) const {
   return place;
 }
 
-std::optional<int64_t> Playlist::StartBehindDiscontinuity(int64_t seqNo) const {
+int64_t Playlist::StartOf(int64_t seqNo) const {
   int64_t start = 0;
-  bool broken = false;
-  for (int64_t i = 0; i < seqNo - startSeqNo; ++i) {
-    start += segments[i].duration;
-    broken |= segments[i + 1].discontinuity;
+  for (int64_t i = 0; i < seqNo - startSeqNo; ++i) start += segments[i].duration;
+  return start;
+}
+
+std::optional<int64_t> Playlist::StartBehindDiscontinuity(int64_t seqNo) const {
+  for (int64_t i = 1; i <= seqNo - startSeqNo; ++i) {
+    if (segments[i].discontinuity) return StartOf(seqNo);
   }
-  return broken ? std::optional(start) : std::nullopt;
+  return std::nullopt;
 }
 
 int64_t Playlist::Duration() const {
@@ -102,7 +105,8 @@ int HLSContext::open_url(const std::string& url, Origin namedBy, Dictionary opti
     av_log(&outer, AV_LOG_ERROR, "cannot find proto-name, url: %s", shown.c_str());
     return AVERROR_INVALIDDATA;
   }
-  if (WithoutCrypto(url).starts_with("http")) options.set("seekable", int64_t{0});
+  if (WithoutCrypto(url).starts_with("http") && !options.text("reconnect"))
+    options.set("seekable", int64_t{0});
   if (const int error =
           ffurl_open_ext({url, outer.interrupt_callback, options.slot(), namedBy}, opened))
     return error;
@@ -111,9 +115,21 @@ int HLSContext::open_url(const std::string& url, Origin namedBy, Dictionary opti
   return 0;
 }
 
+// For segments and keys that don't come through the cache. A segment that can't be had is skipped,
+// and an outage of the server must not skip the rest of the film. Where the server takes ranges, a
+// broken transfer goes on in its middle.
+Dictionary HLSContext::OutlastingOptions() const {
+  Dictionary options = mHttpOptions;
+  for (const char* name : {"reconnect", "reconnect_on_network_error"})
+    options.set(name, int64_t{1});
+  options.set("reconnect_on_http_error", "5xx");
+  options.set("reconnect_delay_max", int64_t{16});  // seconds; the pauses between add up to 26
+  return options;
+}
+
 int HLSContext::open_input(const Playlist& playlist, Segment& segment,
                            std::unique_ptr<URLContext>* opened) {
-  Dictionary options = mHttpOptions;
+  Dictionary options = OutlastingOptions();
   if (segment.size >= 0) {
     options.set("offset", segment.offset);
     options.set("end_offset", segment.offset + segment.size);
@@ -177,8 +193,8 @@ int HLSContext::LoadKey(const std::string& url, Origin namedBy) {
   if (url == mKeyUrl) return 0;
   mKeyUrl.clear();
   std::unique_ptr<URLContext> source;
-  if (const int error =
-          open_url(url, url.starts_with("data:") ? Origin::kLocal : namedBy, mHttpOptions, &source))
+  if (const int error = open_url(url, url.starts_with("data:") ? Origin::kLocal : namedBy,
+                                 OutlastingOptions(), &source))
     return error;
   for (std::span<uint8_t> rest = mKey; !rest.empty();) {
     const int count = ffurl_read(*source, rest);

@@ -23,7 +23,8 @@ struct Playlist : MediaPlaylist {
   };
   // The segment that plays so long after the beginning; the first or last for a time outside.
   Place PlaceOf(int64_t time) const;
-  // Where the segment starts; nothing when no discontinuity lies between the first one and it.
+  int64_t StartOf(int64_t seqNo) const;
+  // The same; nothing when no discontinuity lies between the first one and it.
   std::optional<int64_t> StartBehindDiscontinuity(int64_t seqNo) const;
   int64_t Duration() const;
   int64_t ReloadInterval() const {
@@ -38,6 +39,7 @@ struct Playlist : MediaPlaylist {
   int64_t total_duration = 0;
   int64_t reload_period = 0;
   int64_t curSeqNo = 0;
+  bool needsNewDemuxer = false;  // the current segment's init section is another
 };
 
 // What the playlists of one input share, and how they reach their servers.
@@ -64,6 +66,7 @@ class HLSContext {
 
  private:
   void ChooseLiveStart();
+  Dictionary OutlastingOptions() const;
   int open_url(const std::string& url, Origin namedBy, Dictionary options,
                std::unique_ptr<URLContext>* opened);
   int OpenPlain(const Playlist& playlist, Segment& segment, const Dictionary& options,

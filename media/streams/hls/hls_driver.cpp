@@ -64,11 +64,15 @@ class HlsDriver : public InputDriver {
   void DescribeProgram(const Variant& variant, const std::vector<Rendition>& renditions);
   void DescribeWhole();
   void FollowDiscards();
-  int64_t StartTime() const { return mOuter.start_time == AV_NOPTS_VALUE ? 0 : mOuter.start_time; }
+  // The time of the playlist's beginning.
+  int64_t StartTime() const {
+    return (mOuter.start_time == AV_NOPTS_VALUE ? 0 : mOuter.start_time) - mPassedOver;
+  }
 
   AVFormatContext& mOuter;
   std::optional<HLSContext> mContext;
   std::list<PlaylistInput> mInputs;
+  int64_t mPassedOver = 0;  // of a playlist that still grows, which is joined near its end
   // Of the last packet, for a playlist that joins in.
   int64_t mCurrentTime = AV_NOPTS_VALUE;
   int64_t mCurrentSeqNo = 0;
@@ -151,6 +155,8 @@ void HlsDriver::ChooseStartSegments() {
     if (!list.finished && list.curSeqNo == highest - 1 && highest < list.endSeqNo())
       list.curSeqNo = highest;
   }
+  const Playlist& main = mInputs.back().playlist;
+  mPassedOver = main.StartOf(main.curSeqNo);
 }
 
 int64_t HlsDriver::SelectSegment(Playlist& list) {

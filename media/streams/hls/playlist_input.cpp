@@ -29,6 +29,11 @@ bool IsUtf16(std::span<const uint8_t> head) {
          std::max(head[0], head[1]) == 0xff;
 }
 
+std::string ExtradataOf(const AVStream& stream) {
+  const AVCodecParameters& codec = *stream.codecpar;
+  return {codec.extradata, codec.extradata + codec.extradata_size};
+}
+
 void Move(int64_t& time, int64_t micros, AVRational base) {
   if (time != AV_NOPTS_VALUE && micros != 0)
     time = av_sat_add64(time, av_rescale_q(micros, kMicros, base));
@@ -50,6 +55,7 @@ int PlaylistInput::OpenDemuxer() {
   mShifts.clear();
   mLastDiscontinuity = mLastPeriod = -1;
   mPeriodShift = 0;
+  playlist.needsNewDemuxer = false;
   mDemuxer.reset(ZudFormatContextAlloc());
   if (!mDemuxer || !mPacket) return AVERROR(ENOMEM);
   HlxFFmpegData& extra = *ZudFormatContextGetExtra(mDemuxer.get());
@@ -106,6 +112,7 @@ int PlaylistInput::AddStreams() {
       stream->start_time = *mBorders.front().id3Timestamp;
     }
     mStreams.push_back(stream);
+    mCodecs[stream] = ExtradataOf(*stream);
   }
   return 0;
 }
@@ -133,6 +140,10 @@ int PlaylistInput::Peek() {
 
 int PlaylistInput::ReadPacket() {
   const int result = ZudReadFrame(mDemuxer.get(), mPacket.get());
+  if (result == AVERROR_EOF && playlist.needsNewDemuxer) {
+    mDemuxer.reset();
+    return 0;
+  }
   if (result < 0) {
     const int ioError = mDemuxer->pb->error;
     if (ioError == 0) return result;
@@ -151,6 +162,17 @@ int PlaylistInput::ReadPacket() {
   av_packet_rescale_ts(mPacket.get(), inner.time_base, outer->time_base);
   mPacket->stream_index = outer->index;
   mHasPacket = ReachesGoal();
+  return mHasPacket ? TellCodec(inner, *outer) : 0;
+}
+
+// Behind another init section the same decoder goes on with other settings.
+int PlaylistInput::TellCodec(const AVStream& inner, const AVStream& outer) {
+  const std::string extradata = ExtradataOf(inner);
+  if (extradata.empty() || extradata == std::exchange(mCodecs[&outer], extradata)) return 0;
+  uint8_t* const data =
+      av_packet_new_side_data(mPacket.get(), AV_PKT_DATA_NEW_EXTRADATA, extradata.size());
+  if (!data) return AVERROR(ENOMEM);
+  std::ranges::copy(extradata, data);
   return 0;
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "media/rezav/base/records.h"
 #include "media/streams/hls/segment_reader.h"
 
@@ -46,6 +48,7 @@ class PlaylistInput {
   int ChooseFormat(ByteStream& bytes, const std::string& name);
   int AddStreams();
   int ReadPacket();
+  int TellCodec(const AVStream& inner, const AVStream& outer);
   void PassBorders(Shift& shift, const AVStream& stream, const AVStream& outer);
   void PlacePeriod(const Border& border, int64_t firstPts, const AVStream& outer);
   void ShiftTimes(const AVStream& stream, const AVStream& outer);
@@ -53,9 +56,10 @@ class PlaylistInput {
 
   HLSContext& mContext;
   const AVInputFormat* mFormat = nullptr;
-  std::vector<AVStream*> mStreams;  // the outer ones
-  std::deque<Border> mBorders;      // the latest ones
-  FormatContextPtr mDemuxer;        // reads into mBorders
+  std::vector<AVStream*> mStreams;                 // the outer ones
+  std::map<const AVStream*, std::string> mCodecs;  // the extradata that their reader knows
+  std::deque<Border> mBorders;                     // the latest ones
+  FormatContextPtr mDemuxer;                       // reads into mBorders
   const std::shared_ptr<AVPacket> mPacket = NewPacket();
   bool mHasPacket = false;
   SeekGoal mGoal;

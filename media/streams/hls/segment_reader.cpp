@@ -64,6 +64,7 @@ int SegmentReader::OpenNext() {
     if (segment.gap) continue;
     if (OpenSegment(segment) == 0) return 0;
     mInput.reset();
+    if (mPlaylist.needsNewDemuxer) return AVERROR_EOF;
     if (mContext.IsInterrupted() || mContext.extra.lastOpenResult == AVERROR_EXIT)
       return AVERROR_EXIT;
     av_log(&mContext.outer, AV_LOG_WARNING, "Failed to open segment of playlist %d\n",
@@ -117,6 +118,9 @@ int SegmentReader::OpenSegment(Segment& segment) {
   const std::string initName = NameOf(segment.initSection.get());
   if (segment.initSection && initName != mInitName) {
     if (const int error = LoadInitSection(*segment.initSection, &init)) return error;
+    if (init == mInit) init.clear();
+    mPlaylist.needsNewDemuxer = !init.empty() && !mInit.empty();
+    if (mPlaylist.needsNewDemuxer) return AVERROR_EOF;
   }
   if (const int error = mContext.open_input(mPlaylist, segment, &mInput)) return error;
   mLeft = segment.size;
@@ -130,6 +134,7 @@ int SegmentReader::OpenSegment(Segment& segment) {
     border.start = mPlaylist.StartBehindDiscontinuity(mPlaylist.curSeqNo);
   if (border.discontinuity || border.id3Timestamp || border.start) mBorders.push_back(border);
   mInitName = initName;
+  if (!init.empty()) mInit = init;
   mAhead = init + head;
   return 0;
 }

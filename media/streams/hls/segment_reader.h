@@ -18,7 +18,8 @@ struct Border {
 };
 
 // The segments of a playlist, from its current one on, as one stream. It reloads a live playlist,
-// and skips segments that can't be had.
+// skips segments that can't be had, and ends before one with another init section: a demuxer reads
+// only its first.
 class SegmentReader : public URLContext {
  public:
   SegmentReader(HLSContext& context, Playlist& playlist, std::deque<Border>& borders);
@@ -47,7 +48,8 @@ class SegmentReader : public URLContext {
   std::unique_ptr<URLContext> mInput;  // the open segment
   int64_t mLeft = -1;                  // of its byte range
   std::string mAhead;                  // comes before the rest of it
-  std::string mInitName;               // of the init section that was handed out last
+  std::string mInitName;               // of the init section that was handed out
+  std::string mInit;                   // its bytes
   int64_t mPosition = 0;
 };
 

@@ -113,6 +113,18 @@ TEST_F(Hls, FollowsALiveWindowAcrossADiscontinuityAndAStall) {
   EXPECT_GT(asked.back(), "120");
 }
 
+TEST_F(Hls, ASeekInAListThatStillGrowsLeavesOutWhatLiesBeforeIt) {
+  make(kCut + "early.m3u8");
+  make("-output_ts_offset 3 " + kCut + "late.m3u8");
+  const std::vector<std::string> all = {"early0.ts", "early1.ts", "early2.ts",
+                                        "late0.ts",  "late1.ts",  "late2.ts"};
+  TestInput input(serve("/l.m3u8", {.body = ListOf(all, "#EXT-X-PLAYLIST-TYPE:EVENT\n", "")}));
+  const int64_t start = input.Read(AVMEDIA_TYPE_VIDEO, 1).at(0).ms;
+  ASSERT_EQ(input.Seek(1500), 0);
+  EXPECT_EQ(input.Read(AVMEDIA_TYPE_VIDEO, 1).at(0).ms, start + 1000);
+  for (const auto& request : mServer.requests()) EXPECT_FALSE(request.target.starts_with("/early"));
+}
+
 TEST_F(Hls, ALiveListMayBeGoneForAMoment) {
   make("-c copy -t 1 s.ts");
   const auto list = [](int first, const std::string& end) {
@@ -124,6 +136,16 @@ TEST_F(Hls, ALiveListMayBeGoneForAMoment) {
   TestInput input(
       serveInTurn("/l.m3u8", {list(7, ""), busy, nothing, list(8, "#EXT-X-ENDLIST\n")}));
   EXPECT_EQ(input.Read().size(), 4 * 25u);
+}
+
+TEST_F(Hls, AnEncryptedFilmOutlastsItsServersOutage) {
+  write("key", "0123456789abcdef");
+  write("key.info", "key\nkey\n");
+  make(kCut + "-hls_key_info_file key.info l.m3u8");
+  const auto segment = mFolder / "l1.ts";
+  const auto half = static_cast<int64_t>(file_size(segment)) / 2;
+  serveInTurn("/l1.ts", {{.status = 503}, {.file = segment, .cutAfter = half}, {.file = segment}});
+  EXPECT_EQ(TestInput(mServer.url("/l.m3u8")).Read().size(), 75u);
 }
 
 TEST_F(Hls, DeliversSubtitleLinesAsTheirSegmentsCome) {
