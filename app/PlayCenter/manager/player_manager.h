@@ -206,8 +206,11 @@ class PlayerManager : public QObject,
   void switchFilmSound(const QString& name);
   bool delaysChosenFile() const;
   QString filmName() const;
+  void passOnTracks(QVariantMap& next) const;
+  void recallChosenTracks();
+  OfferedSubtitle wantedSubtitles() const;
+  void noteChosenSubtitles(const OfferedSubtitle& subtitles);
   void recallFilmTracks();
-  bool remembersTracks() const;
   void saveFilmTracks() const;
   void hashPlayedFile();
   QString localPlayFileTitle() const;

@@ -703,6 +703,47 @@ TEST_F(Watching, TheNextOwnEpisodePlaysTheLanguageThatWasChosen) {
   }
 }
 
+TEST_F(Watching, ChosenSubtitlesHoldForTheNextEpisodeAndTheNextTime) {
+  create_directory(ownFilms / "Show");
+  const std::string text = "1\n00:00:00,000 --> 00:00:30,000\nwords\n";
+  const support::TempFolder folder;
+  ASSERT_TRUE(WriteWholeFile(folder / "a.srt", text));
+  for (const char* name : {"1.mkv", "3.mkv"}) {
+    const std::string film = ownFilms / "Show" / name;
+    support::runShell("ffmpeg -v error -nostdin -i " +
+                          support::mediaFile({.seconds = 30}).string() +
+                          " -i a.srt -i a.srt -map 0 -map 1 -map 2 -c copy "
+                          "-metadata:s:s:0 language=eng -metadata:s:s:1 language=fre " +
+                          film,
+                      folder.path());
+  }
+  copy(support::mediaFile({.seconds = 30}), ownFilms / "Show/2.mp4");
+  for (const char* name : {"2.en.srt", "2.fr.srt"})
+    ASSERT_TRUE(WriteWholeFile(ownFilms / "Show" / name, text));
+  const auto catalogue = service.films().catalogue();
+  const auto& episodes = catalogue->search("show").at(0).title.videos;
+  const auto playsNext = [&](size_t number) {
+    if (!eventually([&] { return list->nextVideoParam().has_value(); })) return false;
+    manager.cbPlayNext(false);
+    return plays(episodes.at(number).id.c_str());
+  };
+
+  ASSERT_TRUE(open(episodes.at(0).id.c_str()));
+  manager.rlDidSelectedSubtitlePath(manager.cbPlayerModel()->subtitles().at(1).url);
+  EXPECT_EQ(manager.cbSubtitleName(), "法语");
+  ASSERT_TRUE(playsNext(1));
+  EXPECT_EQ(manager.cbSubtitleName(), "2.fr.srt");
+  EXPECT_TRUE(manager.cbSubtitleOn());
+  manager.cbSubtitleSwitchDidChanged(false);
+  ASSERT_TRUE(playsNext(2));
+  EXPECT_EQ(manager.cbSubtitleName(), "法语");
+  EXPECT_FALSE(manager.cbSubtitleOn());
+
+  ASSERT_TRUE(open(episodes.at(1).id.c_str()));
+  EXPECT_EQ(manager.cbSubtitleName(), "2.fr.srt");
+  EXPECT_FALSE(manager.cbSubtitleOn());
+}
+
 TEST_F(Watching, DroppedFilmsKeepTheirOwnSubtitlesAndDelay) {
   kit::Notifications::observe(commands::kPlayLocalVideo, &manager,
                               [&](const QVariant& request) { manager.openLocal(request.toMap()); });

@@ -38,7 +38,10 @@ inline constexpr char kReplay[] = "mac_playerror_replay";
 inline constexpr char kUserLogin[] = "mac_play_user_login";
 }  // namespace play_sources
 
-inline constexpr char kFilmSound[] = "filmSound";
+// What the viewer chose in this episode or the one before.
+inline constexpr char kFilmSound[] = "filmSound";          // its name
+inline constexpr char kFilmSubtitles[] = "filmSubtitles";  // their name and language
+inline constexpr char kSubtitlesOff[] = "subtitlesOff";
 
 // A request's "point" counts in milliseconds, the history and the controls in seconds.
 inline constexpr int kMillisecondsPerSecond = 1000;
