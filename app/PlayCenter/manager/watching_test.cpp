@@ -249,6 +249,7 @@ TEST_F(Watching, AFailedStartKeepsThePositionAndItsRetryPlays) {
   ASSERT_TRUE(eventually([&] { return page->errorView->isVisible(); }));
   EXPECT_EQ(page->errorViewTextField->text(), "网络连接超时，请检查网络后点击重新播放");
   EXPECT_TRUE(page->errorViewErrorCodeTextField->text().startsWith("编码：400-"));
+  EXPECT_FALSE(manager.playerWC()->playerTitleViewController()->titleShow->text().isEmpty());
 
   service.restore("/ups/get.json");
   page->retryPlayBtn->click();
