@@ -201,6 +201,7 @@ class PlayerManager : public QObject,
   void noteOfferedSubtitles();
   void offerFilmTracks();
   void offerFilmSound();
+  QString soundOfEpisodeBefore(const FilmTrack& playing) const;
   void offerFilmSubtitles();
   void showFilmSubtitles(int track);
   void switchFilmSound(const QString& name);

@@ -184,13 +184,24 @@ void PlayerManager::offerFilmSound() {
   mControllerVC->updateLangArrary(names);
   const auto playing = std::ranges::find_if(mPlayerModel.tracks, &FilmTrack::isPlaying);
   if (playing == mPlayerModel.tracks.end()) return;
-  mControllerVC->updateCurrentLang(names.value(playing->number));
-  // From the episode before.
-  const QString wanted = mPlayerModel.playParam.value(kFilmSound).toString();
-  if (names.contains(wanted) && names.value(playing->number) != wanted) {
-    mControllerVC->updateCurrentLang(wanted);
-    switchFilmSound(wanted);
-  }
+  const QString name = names.value(playing->number);
+  const QString wanted = soundOfEpisodeBefore(*playing);
+  mControllerVC->updateCurrentLang(wanted.isEmpty() ? name : wanted);
+  if (!wanted.isEmpty() && wanted != name) switchFilmSound(wanted);
+}
+
+// The track of that name, else one in that language. Empty when there is none.
+QString PlayerManager::soundOfEpisodeBefore(const FilmTrack& playing) const {
+  const QStringList before = mPlayerModel.playParam.value(kFilmSound).toStringList();
+  const QStringList names = trackNames(mPlayerModel.tracks, FilmTrack::kSound);
+  if (before.isEmpty() || names.contains(before.first())) return before.value(0);
+  const auto isInIt = [&](const FilmTrack& track) {
+    return track.kind == FilmTrack::kSound &&
+           isOneLanguage(QString::fromStdString(track.language), before.value(1));
+  };
+  if (isInIt(playing)) return names.value(playing.number);
+  const auto first = std::ranges::find_if(mPlayerModel.tracks, isInIt);
+  return first == mPlayerModel.tracks.end() ? QString() : names.value(first->number);
 }
 
 void PlayerManager::offerFilmSubtitles() {
@@ -214,12 +225,15 @@ void PlayerManager::showFilmSubtitles(int track) {
 }
 
 void PlayerManager::switchFilmSound(const QString& name) {
-  const auto track = trackNames(mPlayerModel.tracks, FilmTrack::kSound).indexOf(name);
-  if (track < 0) return;
-  mPlayer->setFilmSound(int(track));
-  mPlayerModel.playParam[kFilmSound] = name;
-  mLocal.chosen.soundTrack = int(track);
-  saveFilmTracks();
+  for (const FilmTrack& track : mPlayerModel.tracks) {
+    if (track.kind != FilmTrack::kSound ||
+        trackName(mPlayerModel.tracks, track.kind, track.number) != name)
+      continue;
+    mPlayer->setFilmSound(track.number);
+    mPlayerModel.playParam[kFilmSound] = QStringList{name, QString::fromStdString(track.language)};
+    mLocal.chosen.soundTrack = track.number;
+    return saveFilmTracks();
+  }
 }
 
 // An online film goes by its id.

@@ -690,7 +690,7 @@ TEST_F(Watching, TheNextOwnEpisodePlaysTheLanguageThatWasChosen) {
   create_directory(ownFilms / "Show");
   copy(episodeIn("eng", "jpn"), ownFilms / "Show/1.mkv");
   copy(episodeIn("fre", "eng"), ownFilms / "Show/2.mkv");
-  copy(episodeIn("ger", "jpn"), ownFilms / "Show/3.mkv");
+  copy(episodeIn("ger", "jpn -metadata:s:a:1 title=Stereo"), ownFilms / "Show/3.mkv");
   const auto catalogue = service.films().catalogue();
   const auto& episodes = catalogue->search("show").at(0).title.videos;
   ASSERT_TRUE(open(episodes.at(0).id.c_str()));
@@ -699,7 +699,7 @@ TEST_F(Watching, TheNextOwnEpisodePlaysTheLanguageThatWasChosen) {
     ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
     manager.cbPlayNext(false);
     ASSERT_TRUE(plays(episodes.at(number).id.c_str()));
-    EXPECT_EQ(bar->langButton->text(), language);
+    EXPECT_TRUE(bar->langButton->text().startsWith(language));
     EXPECT_TRUE(eventually([&] { return manager.player()->filmTracks().at(track).isPlaying; }));
   }
 }

@@ -2,22 +2,14 @@
 
 #include <QDir>
 #include <QFileInfo>
-#include <QLocale>
 #include <QUrl>
 
+#include "app/PlayCenter/models/film_track_names.h"
 #include "sdk/values/safe_value.h"
 
 namespace {
-
 constexpr char kTrackScheme[] = "track:";
-
-// "en" and "eng" are one language.
-bool isOneLanguage(const QString& code, const QString& other) {
-  const QLocale::Language language = QLocale::codeToLanguage(code);
-  return language != QLocale::AnyLanguage && language == QLocale::codeToLanguage(other);
 }
-
-}  // namespace
 
 OfferedSubtitle subtitleLike(const QList<OfferedSubtitle>& offered, const OfferedSubtitle& chosen) {
   for (const OfferedSubtitle& each : offered) {
