@@ -34,6 +34,9 @@ const QList<kit::SchemaStep> kSchema = {
          film TEXT PRIMARY KEY, soundTrack INTEGER NOT NULL, subtitleTrack INTEGER NOT NULL,
          subtitlesOff INTEGER NOT NULL, subtitleOffsetTime INTEGER NOT NULL))",
     },
+    {
+        "ALTER TABLE NUVFilmTrackRecord ADD COLUMN offeredSubtitles TEXT",
+    },
 };
 
 QString filePath() {

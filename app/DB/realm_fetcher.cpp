@@ -173,17 +173,18 @@ int64_t NUVRealmFetcher::subtitleOffsetForFilePath(const QString& title) {
 }
 
 NUVFilmTrackRecord NUVRealmFetcher::tracksOfFilm(const QString& film) {
-  const QVariantList row = db::select(
-                               "SELECT soundTrack, subtitleTrack, subtitlesOff, subtitleOffsetTime "
-                               "FROM NUVFilmTrackRecord WHERE film = ?",
-                               {film})
-                               .value(0);
+  const QVariantList row =
+      db::select(
+          "SELECT soundTrack, subtitleTrack, subtitlesOff, subtitleOffsetTime, "
+          "offeredSubtitles FROM NUVFilmTrackRecord WHERE film = ?",
+          {film})
+          .value(0);
   if (row.isEmpty()) return {};
-  return {row[0].toInt(), row[1].toInt(), row[2].toInt(), row[3].toLongLong()};
+  return {row[0].toInt(), row[1].toInt(), row[2].toInt(), row[3].toLongLong(), row[4].toString()};
 }
 
 void NUVRealmFetcher::saveTracksOfFilm(const QString& film, const NUVFilmTrackRecord& tracks) {
-  db::write("INSERT OR REPLACE INTO NUVFilmTrackRecord VALUES (?, ?, ?, ?, ?)",
+  db::write("INSERT OR REPLACE INTO NUVFilmTrackRecord VALUES (?, ?, ?, ?, ?, ?)",
             {film, tracks.soundTrack, tracks.subtitleTrack, tracks.subtitlesOff,
-             qlonglong(tracks.subtitleOffsetTime)});
+             qlonglong(tracks.subtitleOffsetTime), tracks.offeredSubtitles});
 }

@@ -47,6 +47,7 @@ struct NUVFilmTrackRecord {
   int32_t subtitleTrack = kNone;
   int32_t subtitlesOff = 0;
   int64_t subtitleOffsetTime = 0;  // milliseconds; of subtitles that are no chosen file
+  QString offeredSubtitles = {};   // the name, when they come with the film but not inside it
 };
 
 // The first pages of a content channel.

@@ -207,7 +207,7 @@ bool PlayerManager::showPlayWindow() {
 void PlayerManager::playVideoWithParam(const QVariantMap& request) {
   QVariantMap param = request;
   MVHD_setObject(param, mPlayerModel.playParam.value("lang"), "lang");
-  MVHD_setObject(param, mPlayerModel.playParam.value(kFilmSound), kFilmSound);
+  passOnTracks(param);
   openByDataSource(param);
 }
 
@@ -315,7 +315,7 @@ std::optional<QVariantMap> PlayerManager::nextRequest(bool automatic) const {
   if (const QString lang = MVHD_stringValueForKey(mPlayerModel.playParam, "lang"); !lang.isNull()) {
     MVHD_safeSetObject(*next, VideoLangTool::sharedInstance()->langCodeForLang(lang), "lang");
   }
-  MVHD_setObject(*next, mPlayerModel.playParam.value(kFilmSound), kFilmSound);
+  passOnTracks(*next);
   return next;
 }
 

@@ -201,13 +201,17 @@ class PlayerManager : public QObject,
   void noteOfferedSubtitles();
   void offerFilmTracks();
   void offerFilmSound();
+  QString soundOfEpisodeBefore(const FilmTrack& playing) const;
   void offerFilmSubtitles();
   void showFilmSubtitles(int track);
   void switchFilmSound(const QString& name);
   bool delaysChosenFile() const;
   QString filmName() const;
+  void passOnTracks(QVariantMap& next) const;
+  void recallChosenTracks();
+  OfferedSubtitle wantedSubtitles() const;
+  void noteChosenSubtitles(const OfferedSubtitle& subtitles);
   void recallFilmTracks();
-  bool remembersTracks() const;
   void saveFilmTracks() const;
   void hashPlayedFile();
   QString localPlayFileTitle() const;

@@ -108,8 +108,8 @@ void PlayerManager::playDidStop(const QString& from, const QVariantMap& userInfo
 void PlayerManager::playDidFail(const OPError& error) {
   if (mPlayer->state() == kStateInitial) {
     // A file has no play information, and keeps its title.
-    if (!mPlayer->isLocalPlay() && !prasePlaylist(playInformation())) {
-      keepEpisodeList();
+    if (!mPlayer->isLocalPlay()) {
+      if (!prasePlaylist(playInformation())) keepEpisodeList();
       showTitleOfRefused(mPlayer->vid());
     }
     showErrorPage(error);

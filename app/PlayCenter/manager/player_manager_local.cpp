@@ -91,7 +91,7 @@ void PlayerManager::openLocal(const QVariantMap& request) {
   mTitleVC->setTitleText(QFileInfo(decodedPath(path)).completeBaseName() + "[本地]");
   mTitleVC->hideDownload();
 
-  mLocal.chosen = NUVLocalFilePlayHelper::tracksOfFilm(path);
+  recallChosenTracks();
   const QVariantMap item = creatLocalVideoParam(path);
   const double from = MVHD_doubleValueForKey(request, "point");
   QVariantMap extra{{"enableAD", "1"},
@@ -131,9 +131,9 @@ void PlayerManager::loadDownloadList(const QVariantMap& request) {
 
 QVariantMap PlayerManager::creatLocalVideoParam(const QString& path) {
   const bool isLocalFile = mPlayerModel.playType == PlayType::LocalFile;
-  const QString chosen = mLocal.chosen.subtitleTrack < 0
-                             ? NUVLocalFilePlayHelper::subtitlesPathForFilePath(path)
-                             : QString();
+  QString chosen = wantedSubtitles().url;
+  if (chosen.isEmpty() && mLocal.chosen.subtitleTrack < 0)
+    chosen = NUVLocalFilePlayHelper::subtitlesPathForFilePath(path);
   if (!chosen.isEmpty()) {
     mLocal.localPlaySubtitlePath = kFileScheme + chosen;
     mLocal.subtitleOn = mLocal.chosen.subtitlesOff == 0;
@@ -173,6 +173,10 @@ void PlayerManager::offerFilmTracks() {
   mPlayerModel.tracks = mPlayer->filmTracks();
   if (mPlayerModel.offersFilmSound()) offerFilmSound();
   if (isFirst && !mPlayerModel.tracks.empty()) offerFilmSubtitles();
+  // What came from the episode before is this one's choice too.
+  if (mPlayerModel.playParam.contains(kFilmSubtitles) ||
+      mPlayerModel.playParam.contains(kSubtitlesOff))
+    saveFilmTracks();
 }
 
 void PlayerManager::offerFilmSound() {
@@ -180,23 +184,36 @@ void PlayerManager::offerFilmSound() {
   mControllerVC->updateLangArrary(names);
   const auto playing = std::ranges::find_if(mPlayerModel.tracks, &FilmTrack::isPlaying);
   if (playing == mPlayerModel.tracks.end()) return;
-  mControllerVC->updateCurrentLang(names.value(playing->number));
-  // From the episode before.
-  const QString wanted = mPlayerModel.playParam.value(kFilmSound).toString();
-  if (names.contains(wanted) && names.value(playing->number) != wanted) {
-    mControllerVC->updateCurrentLang(wanted);
-    switchFilmSound(wanted);
-  }
+  const QString name = names.value(playing->number);
+  const QString wanted = soundOfEpisodeBefore(*playing);
+  mControllerVC->updateCurrentLang(wanted.isEmpty() ? name : wanted);
+  if (!wanted.isEmpty() && wanted != name) switchFilmSound(wanted);
+}
+
+// The track of that name, else one in that language. Empty when there is none.
+QString PlayerManager::soundOfEpisodeBefore(const FilmTrack& playing) const {
+  const QStringList before = mPlayerModel.playParam.value(kFilmSound).toStringList();
+  const QStringList names = trackNames(mPlayerModel.tracks, FilmTrack::kSound);
+  if (before.isEmpty() || names.contains(before.first())) return before.value(0);
+  const auto isInIt = [&](const FilmTrack& track) {
+    return track.kind == FilmTrack::kSound &&
+           isOneLanguage(QString::fromStdString(track.language), before.value(1));
+  };
+  if (isInIt(playing)) return names.value(playing.number);
+  const auto first = std::ranges::find_if(mPlayerModel.tracks, isInIt);
+  return first == mPlayerModel.tracks.end() ? QString() : names.value(first->number);
 }
 
 void PlayerManager::offerFilmSubtitles() {
-  const std::vector<FilmTrack>& tracks = mPlayerModel.tracks;
-  const bool isThere =
-      !trackName(tracks, FilmTrack::kSubtitles, mLocal.chosen.subtitleTrack).isEmpty();
-  if (isThere) mLocal.localPlaySubtitlePath.clear();
+  const OfferedSubtitle wanted = wantedSubtitles();
+  const int track = trackAt(wanted.url);
+  if (track >= 0) {
+    mLocal.localPlaySubtitlePath.clear();
+    noteChosenSubtitles(wanted);
+  }
   if (!mLocal.localPlaySubtitlePath.isEmpty()) return;
   mLocal.subtitleOn = mLocal.chosen.subtitlesOff == 0;
-  showFilmSubtitles(isThere ? mLocal.chosen.subtitleTrack : subtitlesToShow(tracks));
+  showFilmSubtitles(track >= 0 ? track : subtitlesToShow(mPlayerModel.tracks));
 }
 
 // While they are switched off, they need not be read.
@@ -208,12 +225,15 @@ void PlayerManager::showFilmSubtitles(int track) {
 }
 
 void PlayerManager::switchFilmSound(const QString& name) {
-  const auto track = trackNames(mPlayerModel.tracks, FilmTrack::kSound).indexOf(name);
-  if (track < 0) return;
-  mPlayer->setFilmSound(int(track));
-  mPlayerModel.playParam[kFilmSound] = name;
-  mLocal.chosen.soundTrack = int(track);
-  saveFilmTracks();
+  for (const FilmTrack& track : mPlayerModel.tracks) {
+    if (track.kind != FilmTrack::kSound ||
+        trackName(mPlayerModel.tracks, track.kind, track.number) != name)
+      continue;
+    mPlayer->setFilmSound(track.number);
+    mPlayerModel.playParam[kFilmSound] = QStringList{name, QString::fromStdString(track.language)};
+    mLocal.chosen.soundTrack = track.number;
+    return saveFilmTracks();
+  }
 }
 
 // An online film goes by its id.
@@ -221,15 +241,47 @@ QString PlayerManager::filmName() const {
   return mPlayerModel.isLocalPlayType() ? mLocal.localPlayFilePath : mPlayerModel.encodevid();
 }
 
-void PlayerManager::recallFilmTracks() {
+void PlayerManager::passOnTracks(QVariantMap& next) const {
+  for (const char* key : {kFilmSound, kFilmSubtitles, kSubtitlesOff})
+    MVHD_setObject(next, mPlayerModel.playParam.value(key), key);
+}
+
+void PlayerManager::recallChosenTracks() {
   mLocal.chosen = NUVLocalFilePlayHelper::tracksOfFilm(filmName());
+  const QVariant off = mPlayerModel.playParam.value(kSubtitlesOff);
+  if (off.isValid()) mLocal.chosen.subtitlesOff = off.toInt();
+}
+
+// Chosen in the episode before, or for this film. Without an address when they are not there, or
+// not known yet.
+OfferedSubtitle PlayerManager::wantedSubtitles() const {
+  const QList<OfferedSubtitle> offered = mPlayerModel.subtitles();
+  const QStringList before = mPlayerModel.playParam.value(kFilmSubtitles).toStringList();
+  if (!before.isEmpty())
+    return subtitleLike(offered, {.name = before.value(0), .language = before.value(1)});
+  const QString track = trackAddress(mLocal.chosen.subtitleTrack);
+  for (const OfferedSubtitle& each : offered) {
+    if (each.url == track || each.name == mLocal.chosen.offeredSubtitles) return each;
+  }
+  return {};
+}
+
+void PlayerManager::noteChosenSubtitles(const OfferedSubtitle& subtitles) {
+  mLocal.chosen.subtitleTrack = trackAt(subtitles.url);
+  mLocal.chosen.offeredSubtitles = mLocal.chosen.subtitleTrack < 0 ? subtitles.name : QString();
+  mPlayerModel.playParam[kFilmSubtitles] = QStringList{subtitles.name, subtitles.language};
+}
+
+void PlayerManager::recallFilmTracks() {
+  recallChosenTracks();
+  if (const OfferedSubtitle wanted = wantedSubtitles(); !wanted.url.isEmpty()) {
+    mLocal.localPlaySubtitlePath = wanted.url;
+    mPlayer->setSubtitleUrl(wanted.url);
+    noteChosenSubtitles(wanted);
+  }
   if (mLocal.chosen.soundTrack >= 0) mPlayer->setFilmSound(mLocal.chosen.soundTrack);
   if (mLocal.chosen.subtitlesOff) mPlayer->switchSubtitle(mLocal.subtitleOn = false);
   restoreSubtitleOffset();
-}
-
-bool PlayerManager::remembersTracks() const {
-  return mPlayerModel.isLocalPlayType() || !mPlayerModel.tracks.empty();
 }
 
 void PlayerManager::saveFilmTracks() const {
@@ -257,15 +309,18 @@ QString PlayerManager::cbSubtitleName() {
 
 void PlayerManager::cbSubtitleSwitchDidChanged(bool on) {
   mLocal.subtitleOn = on;
+  mPlayerModel.playParam[kSubtitlesOff] = int(!on);
   if (mPlayer) mPlayer->switchSubtitle(on);
-  if (!remembersTracks()) return;
   if (on) showFilmSubtitles(mLocal.subtitleTrack);
   mLocal.chosen.subtitlesOff = !on;
   saveFilmTracks();
 }
 
 void PlayerManager::rlDidSelectedSubtitlePath(const QString& path) {
-  mLocal.subtitleTrack = mLocal.chosen.subtitleTrack = trackAt(path);
+  const QList<OfferedSubtitle> offered = mPlayerModel.subtitles();
+  const auto chosen = std::ranges::find(offered, path, &OfferedSubtitle::url);
+  noteChosenSubtitles(chosen == offered.end() ? OfferedSubtitle() : *chosen);
+  mLocal.subtitleTrack = mLocal.chosen.subtitleTrack;
   if (mLocal.subtitleTrack >= 0) {
     mLocal.localPlaySubtitlePath.clear();
     return cbSubtitleSwitchDidChanged(true);
@@ -283,7 +338,7 @@ void PlayerManager::cbSubtitleDelayTimeChanged(float seconds) {
   const float offset = std::round(seconds * kMillisecondsPerSecond);
   if (delaysChosenFile()) {
     NUVLocalFilePlayHelper::updateSubtitleOffset(offset, localPlayFileTitle());
-  } else if (remembersTracks()) {
+  } else {
     mLocal.chosen.subtitleOffsetTime = int64_t(offset);
     saveFilmTracks();
   }

@@ -249,6 +249,7 @@ TEST_F(Watching, AFailedStartKeepsThePositionAndItsRetryPlays) {
   ASSERT_TRUE(eventually([&] { return page->errorView->isVisible(); }));
   EXPECT_EQ(page->errorViewTextField->text(), "网络连接超时，请检查网络后点击重新播放");
   EXPECT_TRUE(page->errorViewErrorCodeTextField->text().startsWith("编码：400-"));
+  EXPECT_FALSE(manager.playerWC()->playerTitleViewController()->titleShow->text().isEmpty());
 
   service.restore("/ups/get.json");
   page->retryPlayBtn->click();
@@ -689,7 +690,7 @@ TEST_F(Watching, TheNextOwnEpisodePlaysTheLanguageThatWasChosen) {
   create_directory(ownFilms / "Show");
   copy(episodeIn("eng", "jpn"), ownFilms / "Show/1.mkv");
   copy(episodeIn("fre", "eng"), ownFilms / "Show/2.mkv");
-  copy(episodeIn("ger", "jpn"), ownFilms / "Show/3.mkv");
+  copy(episodeIn("ger", "jpn -metadata:s:a:1 title=Stereo"), ownFilms / "Show/3.mkv");
   const auto catalogue = service.films().catalogue();
   const auto& episodes = catalogue->search("show").at(0).title.videos;
   ASSERT_TRUE(open(episodes.at(0).id.c_str()));
@@ -698,9 +699,50 @@ TEST_F(Watching, TheNextOwnEpisodePlaysTheLanguageThatWasChosen) {
     ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
     manager.cbPlayNext(false);
     ASSERT_TRUE(plays(episodes.at(number).id.c_str()));
-    EXPECT_EQ(bar->langButton->text(), language);
+    EXPECT_TRUE(bar->langButton->text().startsWith(language));
     EXPECT_TRUE(eventually([&] { return manager.player()->filmTracks().at(track).isPlaying; }));
   }
+}
+
+TEST_F(Watching, ChosenSubtitlesHoldForTheNextEpisodeAndTheNextTime) {
+  create_directory(ownFilms / "Show");
+  const std::string text = "1\n00:00:00,000 --> 00:00:30,000\nwords\n";
+  const support::TempFolder folder;
+  ASSERT_TRUE(WriteWholeFile(folder / "a.srt", text));
+  for (const char* name : {"1.mkv", "3.mkv"}) {
+    const std::string film = ownFilms / "Show" / name;
+    support::runShell("ffmpeg -v error -nostdin -i " +
+                          support::mediaFile({.seconds = 30}).string() +
+                          " -i a.srt -i a.srt -map 0 -map 1 -map 2 -c copy "
+                          "-metadata:s:s:0 language=eng -metadata:s:s:1 language=fre " +
+                          film,
+                      folder.path());
+  }
+  copy(support::mediaFile({.seconds = 30}), ownFilms / "Show/2.mp4");
+  for (const char* name : {"2.en.srt", "2.fr.srt"})
+    ASSERT_TRUE(WriteWholeFile(ownFilms / "Show" / name, text));
+  const auto catalogue = service.films().catalogue();
+  const auto& episodes = catalogue->search("show").at(0).title.videos;
+  const auto playsNext = [&](size_t number) {
+    if (!eventually([&] { return list->nextVideoParam().has_value(); })) return false;
+    manager.cbPlayNext(false);
+    return plays(episodes.at(number).id.c_str());
+  };
+
+  ASSERT_TRUE(open(episodes.at(0).id.c_str()));
+  manager.rlDidSelectedSubtitlePath(manager.cbPlayerModel()->subtitles().at(1).url);
+  EXPECT_EQ(manager.cbSubtitleName(), "法语");
+  ASSERT_TRUE(playsNext(1));
+  EXPECT_EQ(manager.cbSubtitleName(), "2.fr.srt");
+  EXPECT_TRUE(manager.cbSubtitleOn());
+  manager.cbSubtitleSwitchDidChanged(false);
+  ASSERT_TRUE(playsNext(2));
+  EXPECT_EQ(manager.cbSubtitleName(), "法语");
+  EXPECT_FALSE(manager.cbSubtitleOn());
+
+  ASSERT_TRUE(open(episodes.at(1).id.c_str()));
+  EXPECT_EQ(manager.cbSubtitleName(), "2.fr.srt");
+  EXPECT_FALSE(manager.cbSubtitleOn());
 }
 
 TEST_F(Watching, DroppedFilmsKeepTheirOwnSubtitlesAndDelay) {

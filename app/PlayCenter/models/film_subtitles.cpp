@@ -4,10 +4,21 @@
 #include <QFileInfo>
 #include <QUrl>
 
+#include "app/PlayCenter/models/film_track_names.h"
 #include "sdk/values/safe_value.h"
 
 namespace {
 constexpr char kTrackScheme[] = "track:";
+}
+
+OfferedSubtitle subtitleLike(const QList<OfferedSubtitle>& offered, const OfferedSubtitle& chosen) {
+  for (const OfferedSubtitle& each : offered) {
+    if (each.name == chosen.name) return each;
+  }
+  for (const OfferedSubtitle& each : offered) {
+    if (isOneLanguage(each.language, chosen.language)) return each;
+  }
+  return {};
 }
 
 QString trackAddress(int number) { return kTrackScheme + QString::number(number); }
@@ -21,7 +32,9 @@ QList<OfferedSubtitle> subtitlesIn(const QVariant& playInfo) {
   for (const QVariant& entry : MVHD_arrayValueForKey(playInfo, "subtitle").toList()) {
     const QString name = MVHD_stringValueForKey(entry, "name");
     const QString url = MVHD_stringValueForKey(entry, "url");
-    if (!url.isEmpty()) offered.append({name.isEmpty() ? "字幕" : name, url});
+    if (url.isEmpty()) continue;
+    offered.append(
+        {name.isEmpty() ? "字幕" : name, url, MVHD_stringValueForKey(entry, "subtitle_lang")});
   }
   return offered;
 }

@@ -6,9 +6,14 @@
 class QVariant;
 
 struct OfferedSubtitle {
-  QString name;
-  QString url;
+  QString name = {};
+  QString url = {};
+  QString language = {};  // a code; empty when nothing tells it
 };
+
+// What was chosen in another episode: the one of that name, else the first in that language, else
+// one without an address.
+OfferedSubtitle subtitleLike(const QList<OfferedSubtitle>& offered, const OfferedSubtitle& chosen);
 
 // Subtitles inside a film have such an address.
 QString trackAddress(int number);

@@ -15,9 +15,12 @@ constexpr std::pair<QLocale::Language, const char*> kLanguages[] = {
     {QLocale::Vietnamese, "越南语"}, {QLocale::Arabic, "阿拉伯语"}, {QLocale::Hindi, "印地语"},
 };
 
+QLocale::Language languageOf(const QString& code) {
+  return code.isEmpty() ? QLocale::AnyLanguage : QLocale::codeToLanguage(code.section('-', 0, 0));
+}
+
 QLocale::Language languageOf(const FilmTrack& track) {
-  const QString code = QString::fromStdString(track.language).section('-', 0, 0);
-  return code.isEmpty() ? QLocale::AnyLanguage : QLocale::codeToLanguage(code);
+  return languageOf(QString::fromStdString(track.language));
 }
 
 QString languageName(const FilmTrack& track) {
@@ -39,6 +42,11 @@ QString ownName(const FilmTrack& track) {
 }
 
 }  // namespace
+
+bool isOneLanguage(const QString& code, const QString& other) {
+  const QLocale::Language language = languageOf(code);
+  return language != QLocale::AnyLanguage && language == languageOf(other);
+}
 
 QStringList trackNames(const std::vector<FilmTrack>& tracks, FilmTrack::Kind kind) {
   QStringList names;

@@ -38,7 +38,10 @@ inline constexpr char kReplay[] = "mac_playerror_replay";
 inline constexpr char kUserLogin[] = "mac_play_user_login";
 }  // namespace play_sources
 
+// What the viewer chose in this episode or the one before: a name and a language, both times.
 inline constexpr char kFilmSound[] = "filmSound";
+inline constexpr char kFilmSubtitles[] = "filmSubtitles";
+inline constexpr char kSubtitlesOff[] = "subtitlesOff";
 
 // A request's "point" counts in milliseconds, the history and the controls in seconds.
 inline constexpr int kMillisecondsPerSecond = 1000;

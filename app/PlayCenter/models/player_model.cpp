@@ -154,8 +154,11 @@ QList<OfferedSubtitle> PlayerModel::subtitles() const {
       playType == PlayType::Downloaded
           ? subtitlesBeside(MVHD_stringValueForKey(playParam, "filepath"))
           : subtitlesIn(upsDic);
-  for (int number = 0; const QString& name : trackNames(tracks, FilmTrack::kSubtitles))
-    offered.append({name, trackAddress(number++)});
+  for (const FilmTrack& track : tracks) {
+    if (track.kind != FilmTrack::kSubtitles) continue;
+    offered.append({trackName(tracks, track.kind, track.number), trackAddress(track.number),
+                    QString::fromStdString(track.language)});
+  }
   return offered;
 }
 
