@@ -26,6 +26,7 @@ constexpr auto kBetweenActions = 120ms;
 constexpr auto kLongestStand = 1s;
 constexpr auto kHang = 60s;
 constexpr auto kPhase = 15s;
+constexpr auto kUntilItRests = 5s;
 constexpr double kAllowedGrowth = 1.1;  // from the third quarter of the run to the last
 
 std::string procFile(pid_t process, const char* name) {
@@ -86,7 +87,7 @@ Use useOf(pid_t process, double heap) {
 
 bool levelsOff(std::span<const Use> uses, double Use::*figure) {
   const size_t quarter = uses.size() / 4;
-  if (quarter < std::size(kPhases)) return true;  // too short to tell
+  if (quarter < 2) return true;  // too short to tell
   const auto sum = [&](std::span<const Use> part) {
     double all = 0;
     for (const Use& use : part) all += use.*figure;
@@ -114,10 +115,7 @@ class Soak {
       mJournal << name << std::endl;
       begin(mStage);
       for (const auto end = Clock::now() + kPhase; Clock::now() < end;) step();
-      const Use use = mUses.emplace_back(useOf(mStage.client().pid(), heapInUse()));
-      std::cout << (phase + 1) * kPhase.count() << " s, " << name << ": " << use.threads
-                << " threads, " << use.descriptors << " descriptors, " << use.megabytes
-                << " MB of heap" << std::endl;
+      if ((phase + 1) % std::size(kPhases) == 0) measure((phase + 1) * kPhase);
     }
     const bool isLevel = levelsOff(mUses, &Use::threads) && levelsOff(mUses, &Use::descriptors) &&
                          levelsOff(mUses, &Use::megabytes);
@@ -131,6 +129,15 @@ class Soak {
   }
 
  private:
+  // A film that happens to play would count as growth.
+  void measure(std::chrono::seconds after) {
+    mUser.closeAllButTheMainWindow();
+    std::this_thread::sleep_for(kUntilItRests);
+    const Use use = mUses.emplace_back(useOf(mStage.client().pid(), heapInUse()));
+    std::cout << after.count() << " s: " << use.threads << " threads, " << use.descriptors
+              << " descriptors, " << use.megabytes << " MB of heap" << std::endl;
+  }
+
   double heapInUse() const { return std::stod(ReadWholeFile(kHeapFigure).value_or("0")); }
 
   void step() {
@@ -180,7 +187,7 @@ class Soak {
   soak::RoughUser mUser;
   const bool mIsCalm;  // The service and mxget are left alone.
   std::ofstream mJournal{"soak_actions.log"};
-  std::vector<Use> mUses;  // one for each phase
+  std::vector<Use> mUses;  // one for each round of phases
   int mActions = 0;
   int mStands = 0;
 };

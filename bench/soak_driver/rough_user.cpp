@@ -70,6 +70,12 @@ void RoughUser::finish(const std::string& errand) {
   for (begin(*found); mErrand; std::this_thread::sleep_for(kForAWindow)) goOnWithErrand();
 }
 
+void RoughUser::closeAllButTheMainWindow() {
+  for (const desktop::WindowId window : mScreen.windows()) {
+    if (mScreen.title(window) != desktop::main_window::kTitle) mScreen.close(window);
+  }
+}
+
 void RoughUser::begin(const Errand& errand) {
   mErrand = &errand;
   mNextStep = 0;

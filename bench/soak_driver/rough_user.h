@@ -21,6 +21,7 @@ class RoughUser {
   std::string act();
   // Runs an errand to its end.
   void finish(const std::string& errand);
+  void closeAllButTheMainWindow();
   // How often each errand was run, and how often to its end.
   std::string describeErrands() const;
 
