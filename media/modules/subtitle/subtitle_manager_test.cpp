@@ -39,7 +39,9 @@ constexpr const char* kSigns =
     "Format: Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text\n"
     "Dialogue: 1,0:01:40.00,0:02:30.50,Green,,0,0,0,,Dialogue\n"
     "Dialogue: 1,0:01:40.00,0:02:30.50,Red,,0,0,0,,"
-    "{\\an7\\pos(200,900)\\bord0\\p1}m 0 0 l 90 0 90 90 0 90\n";
+    "{\\an7\\pos(200,900)\\bord0\\p1}m 0 0 l 90 0 90 90 0 90\n"
+    "Dialogue: 1,0:01:40.00,0:02:30.50,Red,,0,0,0,,"
+    "{\\an7\\pos(900,300)\\1c&HFF0000&\\bord0\\fry-60\\p1}m 0 0 l 200 0 200 400 0 400\n";
 
 std::string Bytes(std::initializer_list<int> values) {
   std::string bytes;
@@ -410,6 +412,13 @@ TEST_F(Signs, StayAtTheirPlacesWhileDialogueStandsAboveWhatCoversThePicture) {
     stage.covered = 0;
     EXPECT_TRUE(waitUntil([&] { return Rows(1, kDialogue).second == usual; })) << paused;
   }
+}
+
+// In a small film they stand further from its viewer than in a large one.
+TEST_F(Signs, LeanIntoThePictureByTheFilmsOwnSize) {
+  constexpr uint32_t kLeaning = 0x0000ff;
+  ASSERT_TRUE(Shows(1, kLeaning));
+  EXPECT_LT(Rows(1, kLeaning).second, 750);
 }
 
 TEST_F(DrawnSubtitles, StopWhileAnotherThreadRestylesThem) {
