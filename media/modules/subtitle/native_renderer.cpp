@@ -98,6 +98,11 @@ int32_t NativeRenderer::InitAssRenderer() {
   return ME_OK;
 }
 
+void NativeRenderer::AddFont(std::string_view file) {
+  const std::scoped_lock lock(mLock);
+  ass_add_font(mpLibrary.get(), "attached", file.data(), static_cast<int>(file.size()));
+}
+
 void NativeRenderer::LoadHeader(std::string_view header) {
   std::string text(header);
   const std::scoped_lock lock(mLock);
