@@ -91,6 +91,7 @@ int32_t CModuleFFMpegVideoDecoder::DecodeVideo(std::vector<CGBuffer>& pictures) 
     ZudLogPrint(LOG_VERBOSE, kTag, "MoniterFrameFinished cur decode cost%ldus.",
                 mLateness.GetCurrentCost());
     mLateness.MoniterFrameFinished(end);
+    if (mDecodedFrames < mWarmFrom) mLateness.Reset();
     const int64_t pts = ChoosePts(*frame);
     pictures.push_back(MakePicture(std::move(frame), pts, ""));
     ++mDecodedFrames;
