@@ -10,8 +10,8 @@
 namespace {
 
 constexpr int kMegabyte = 1 << 20;
-// Addresses, not memory: nothing is taken before it is used.
-constexpr int kStretch = 128 * kMegabyte;
+// Enough for a 4K film. Addresses, not memory: nothing is taken before it is used.
+constexpr int kStretch = 512 * kMegabyte;
 // Blocks up to the allocator's limit come from the arena too, so that their pages serve again.
 constexpr int kLargestInArena = 32 * kMegabyte;
 

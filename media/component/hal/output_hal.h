@@ -138,6 +138,8 @@ class IVideoOutputHAL : public virtual IOutputHAL {
   virtual int32_t SetTcConfigPath(const char*) { return ME_OK; }
   // The size that overlays are drawn in. On failure both stay as they are.
   virtual int32_t GetDisplaySize(int32_t* /*width*/, int32_t* /*height*/) { return ME_FAILED; }
+  // The film's own, upright. Zeros before it is opened.
+  virtual DisplaySize GetFilmSize() { return {}; }
   // How much of the picture's height the application's controls cover, from below.
   virtual double GetCoveredPart() { return 0; }
 };

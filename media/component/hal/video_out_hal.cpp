@@ -257,12 +257,17 @@ int32_t CSDLVideoOutHAL::GetDisplaySize(int32_t* width, int32_t* height) {
   DisplaySize unused;
   renderer.callback(renderer.context, RENDER_EVENT_DISPLAY_SIZE, &unused);
 
-  DisplaySize opened = GetOpenedSize();
-  if (opened.width < 1 || opened.height < 1) return ME_FAILED;
-  if (renderer.rotation % 180 != 0) std::swap(opened.width, opened.height);
-  *width = std::max(opened.width, kMinOverlayWidth);
-  *height = static_cast<int32_t>(int64_t{*width} * opened.height / opened.width);
+  const DisplaySize film = GetFilmSize();
+  if (film.width < 1 || film.height < 1) return ME_FAILED;
+  *width = std::max(film.width, kMinOverlayWidth);
+  *height = static_cast<int32_t>(int64_t{*width} * film.height / film.width);
   return ME_OK;
+}
+
+DisplaySize CSDLVideoOutHAL::GetFilmSize() {
+  const std::scoped_lock lock(mLock);
+  const auto [width, height, covered] = mOpenedSize;
+  return mRenderer.rotation % 180 == 0 ? DisplaySize{width, height} : DisplaySize{height, width};
 }
 
 double CSDLVideoOutHAL::GetCoveredPart() {

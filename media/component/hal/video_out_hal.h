@@ -34,6 +34,7 @@ class CSDLVideoOutHAL : public CHAL, public IVideoOutputHAL {
   int32_t ShowOverlay(int32_t layer, std::vector<uint8_t> pixels, float width,
                       float height) override;
   int32_t GetDisplaySize(int32_t* width, int32_t* height) override;
+  DisplaySize GetFilmSize() override;
   double GetCoveredPart() override;
   // Saves the picture that was shown last, in the background, and reports the end as "info_code".
   // ME_FAILED without a picture, ME_NOT_NOW while the last one is being saved.

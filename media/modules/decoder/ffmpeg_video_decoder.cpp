@@ -154,6 +154,7 @@ int32_t CModuleFFMpegVideoDecoder::ConstructFFMpeg() {
   }
   mpCodec = std::move(context);
   mpVideoInfo->dec_process.context = mpCodec.get();
+  mWarmFrom = mDecodedFrames + kPicturesUnderWay;
   return ME_OK;
 }
 

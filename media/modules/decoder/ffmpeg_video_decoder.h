@@ -19,6 +19,7 @@ class CModuleFFMpegVideoDecoder : public CVideoDecoder {
 
  private:
   using Clock = std::chrono::steady_clock;
+  static constexpr int32_t kPicturesUnderWay = 10;  // at most, from here to the screen
 
   int32_t SetupContext();
   int32_t ParserHeaders();
@@ -75,6 +76,8 @@ class CModuleFFMpegVideoDecoder : public CVideoDecoder {
   int32_t mFramesHeld = 0;
   bool mbAwaitsKeyFrame = false;
   int32_t mNextJump = 0;  // until so many are decoded, lateness tells of the time before the last
+  // A codec's first pictures are late because their memory is new. That passes by itself.
+  int32_t mWarmFrom = 0;         // once so many are decoded
   Clock::duration mDrainTime{};  // without the waits for room, or for the end of a pause
 
   Clock::time_point mStartTime;

@@ -29,7 +29,6 @@ constexpr int64_t kLateTicks = kTicksPerSecond / 10;
 constexpr int64_t kVeryLateTicks = 2 * kTicksPerSecond;
 constexpr int64_t kClockJumpTicks = 10 * kTicksPerSecond;  // no machine falls that far behind
 constexpr int32_t kIdrSlice = 5;
-constexpr int32_t kPicturesUnderWay = 10;  // at most, from here to the screen
 constexpr auto kDrainPause = 6ms;
 constexpr auto kDrainLimit = 600ms;
 
@@ -92,6 +91,7 @@ int32_t CModuleFFMpegVideoDecoder::DecodeVideo(std::vector<CGBuffer>& pictures) 
     ZudLogPrint(LOG_VERBOSE, kTag, "MoniterFrameFinished cur decode cost%ldus.",
                 mLateness.GetCurrentCost());
     mLateness.MoniterFrameFinished(end);
+    if (mDecodedFrames < mWarmFrom) mLateness.Reset();
     const int64_t pts = ChoosePts(*frame);
     pictures.push_back(MakePicture(std::move(frame), pts, ""));
     ++mDecodedFrames;
@@ -196,6 +196,7 @@ bool CModuleFFMpegVideoDecoder::CatchesUp(const AVPacket& packet) {
   if (late < kLateTicks || late > kClockJumpTicks || mpCurInPipe->GetPipeDataCount() == 0 ||
       (ZudLogGetConfig().dropComponent & kNeverDropInDecoder) != 0)
     return false;
+  if (late < kVeryLateTicks && mDecodedFrames < mWarmFrom) return false;
   mpCodec->skip_frame = AVDISCARD_NONREF;
   if (late < kVeryLateTicks || key || mDecodedFrames < mNextJump) return false;
   // Also the pictures on which others depend take too long.

@@ -275,6 +275,9 @@ TEST(VideoDecoder, LeavesOutPicturesOfAnyFormatThatReachTheScreenTooLate) {
     const std::vector<CGBuffer> pictures = rig.TakeUntilEnd();
     EXPECT_GE(pictures.size(), c.fewest) << c.lateTicks;
     EXPECT_LE(pictures.size(), c.most) << c.lateTicks;
+    // A slow start is made good without a loss.
+    const bool slow = c.lateTicks < 100000;
+    EXPECT_EQ(pictures[9].pts == 9 * kFrameTicks, slow) << c.lateTicks;
   }
 }
 

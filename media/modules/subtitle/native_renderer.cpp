@@ -98,6 +98,11 @@ int32_t NativeRenderer::InitAssRenderer() {
   return ME_OK;
 }
 
+void NativeRenderer::AddFont(std::string_view file) {
+  const std::scoped_lock lock(mLock);
+  ass_add_font(mpLibrary.get(), "attached", file.data(), static_cast<int>(file.size()));
+}
+
 void NativeRenderer::LoadHeader(std::string_view header) {
   std::string text(header);
   const std::scoped_lock lock(mLock);
@@ -312,12 +317,17 @@ sp<IVideoOutputHAL> NativeRenderer::FindVideoOutput() {
 bool NativeRenderer::GetSurfaceSize() {
   int32_t width = mFrameWidth;
   int32_t height = mFrameHeight;
-  if (const auto output = FindVideoOutput()) output->GetDisplaySize(&width, &height);
+  DisplaySize film;
+  if (const auto output = FindVideoOutput()) {
+    output->GetDisplaySize(&width, &height);
+    film = output->GetFilmSize();
+  }
   if (std::min(width, height) < 1 || std::max(width, height) > kMaxSide) return false;
   mFrameWidth = width;
   mFrameHeight = height;
   ass_set_frame_size(mpRenderer.get(), width, height);
-  ass_set_storage_size(mpRenderer.get(), width, height);
+  // Signs that lean into the picture, and blurred edges, are measured in its own pixels.
+  ass_set_storage_size(mpRenderer.get(), film.width, film.height);
   return true;
 }
 

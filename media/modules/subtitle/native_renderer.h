@@ -31,6 +31,7 @@ class NativeRenderer {
                                                 Clock clock);
   ~NativeRenderer();
 
+  void AddFont(std::string_view file);
   void LoadHeader(std::string_view header);
   // It is drawn from now on, as if the clock stood at its start.
   void AddEvent(std::string_view dialogueLine, int64_t startMs, int64_t durationMs);

@@ -60,7 +60,10 @@ int32_t CModuleSubtitleConsumer::SetupContext() {
               native, static_cast<void*>(this));
   if (native != 1) return ME_OK;
   mpRenderer = NativeRenderer::Create(mpConfig, trackIndex, [this] { return ClockTime(); });
-  return mpRenderer ? ME_OK : ME_FAILED;
+  const sp<SMediaInfo> source = Query<IModuleDecoder>(mpUpModule.get())->GetMediaInfo();
+  if (!mpRenderer || !source) return ME_FAILED;
+  for (const std::string& font : source->subtitleFonts) mpRenderer->AddFont(font);
+  return ME_OK;
 }
 
 void CModuleSubtitleConsumer::Delete() {

@@ -39,7 +39,9 @@ constexpr const char* kSigns =
     "Format: Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text\n"
     "Dialogue: 1,0:01:40.00,0:02:30.50,Green,,0,0,0,,Dialogue\n"
     "Dialogue: 1,0:01:40.00,0:02:30.50,Red,,0,0,0,,"
-    "{\\an7\\pos(200,900)\\bord0\\p1}m 0 0 l 90 0 90 90 0 90\n";
+    "{\\an7\\pos(200,900)\\bord0\\p1}m 0 0 l 90 0 90 90 0 90\n"
+    "Dialogue: 1,0:01:40.00,0:02:30.50,Red,,0,0,0,,"
+    "{\\an7\\pos(900,300)\\1c&HFF0000&\\bord0\\fry-60\\p1}m 0 0 l 200 0 200 400 0 400\n";
 
 std::string Bytes(std::initializer_list<int> values) {
   std::string bytes;
@@ -387,6 +389,29 @@ TEST_F(Subtitles, ThatAreDrawnShowUntilTheyAreTakenAway) {
   EXPECT_TRUE(Hides(1));
 }
 
+TEST_F(Subtitles, AreDrawnWithTheFontsThatTheirFilmBringsAlong) {
+  // Under a name that the system does not know. Its "i" is twice as wide as any fallback's.
+  std::string font = ReadWholeFile("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf").value();
+  const std::string known("D\0e\0j\0a", 7), unknown("M\0i\0r\0a", 7);
+  for (size_t at; (at = font.find(known)) != font.npos;) font.replace(at, known.size(), unknown);
+  File("own.ttf", font);
+  File("a.ass",
+       "[Script Info]\nScriptType: v4.00+\nPlayResX: 1920\nPlayResY: 1080\n\n[Events]\n"
+       "Format: Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text\n"
+       "Dialogue: 0,0:01:40.00,0:02:30.50,Default,,0,0,0,,{\\an5\\pos(960,540)\\frz90"
+       "\\fnMiraVu Sans Mono\\fs100\\bord0}iiiiiiiiii\n");
+  support::runShell(
+      "ffmpeg -v error -nostdin -i a.ass -attach own.ttf -metadata:s:t "
+      "mimetype=application/octet-stream -c copy a.mkv",
+      home.path());
+  config->SetInt32("source subtitle native render", 1);
+  Play({home / "a.mkv"});
+  SetClock(100);
+  ASSERT_TRUE(Shows(1, 0xffffff));
+  const auto [first, last] = Rows(1, 0xffffff);
+  EXPECT_GT(last - first, 400);
+}
+
 class Signs : public Subtitles {
  protected:
   Signs() {
@@ -410,6 +435,13 @@ TEST_F(Signs, StayAtTheirPlacesWhileDialogueStandsAboveWhatCoversThePicture) {
     stage.covered = 0;
     EXPECT_TRUE(waitUntil([&] { return Rows(1, kDialogue).second == usual; })) << paused;
   }
+}
+
+// In a small film they stand further from its viewer than in a large one.
+TEST_F(Signs, LeanIntoThePictureByTheFilmsOwnSize) {
+  constexpr uint32_t kLeaning = 0x0000ff;
+  ASSERT_TRUE(Shows(1, kLeaning));
+  EXPECT_LT(Rows(1, kLeaning).second, 750);
 }
 
 TEST_F(DrawnSubtitles, StopWhileAnotherThreadRestylesThem) {

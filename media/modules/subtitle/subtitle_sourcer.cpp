@@ -33,6 +33,15 @@ bool IsDrawn(const AVStream& stream) {
   const AVCodecDescriptor* codec = avcodec_descriptor_get(stream.codecpar->codec_id);
   return codec && (codec->props & AV_CODEC_PROP_BITMAP_SUB);
 }
+
+// Some programs attach them as files of an unknown kind.
+bool IsFont(const AVStream& stream) {
+  const AVCodecParameters& codec = *stream.codecpar;
+  if (codec.codec_type != AVMEDIA_TYPE_ATTACHMENT || codec.extradata_size < 1) return false;
+  if (codec.codec_id == AV_CODEC_ID_TTF || codec.codec_id == AV_CODEC_ID_OTF) return true;
+  const AVDictionaryEntry* const name = av_dict_get(stream.metadata, "filename", nullptr, 0);
+  return name && av_match_ext(name->value, "ttf,otf,ttc");
+}
 }  // namespace
 
 const SModuleRegEntry CModuleFFMpegSubtitleSourcer::kEntry{
@@ -101,9 +110,21 @@ int32_t CModuleFFMpegSubtitleSourcer::LoadSource() {
   SetSpecifiedIdentity(track, MEDIA_SUBTITLE);
   RecordSubtitleTrackStatistics(mpConfig->GetStatisticsMessages(), *GetMediaInfo());
   NotifyEngine(SMsg(MSG_EXTRA_SUBTITLE_STAT));
+  TakeFonts();
   UpdateStreamPtsUnit();
   SkipOtherStreams();
   return ME_OK;
+}
+
+void CModuleFFMpegSubtitleSourcer::TakeFonts() {
+  for (const AVStream* stream : std::span(mpAVFormat->streams, mpAVFormat->nb_streams)) {
+    if (!IsFont(*stream)) continue;
+    AVCodecParameters& file = *stream->codecpar;
+    const auto* const bytes = reinterpret_cast<const char*>(file.extradata);
+    GetMediaInfo()->subtitleFonts.emplace_back(bytes, file.extradata_size);
+    av_freep(&file.extradata);  // some have a hundred megabytes of them
+    file.extradata_size = 0;
+  }
 }
 
 // Of a film's other streams one is read on, for it tells how far the film has been read: a track

@@ -33,6 +33,7 @@ class CModuleFFMpegSubtitleSourcer : public CActiveSourcer {
   // The first subtitle stream that can be played; kNoTrack when there is none.
   int32_t FindMediaStream();
   int32_t PushSubtitleInfo(const AVStream& stream);
+  void TakeFonts();
   void UpdateStreamPtsUnit();
   void SkipOtherStreams();
 

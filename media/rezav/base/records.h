@@ -296,4 +296,5 @@ struct SMediaInfo {
   std::deque<AudioTrackInfo> audio{};
   std::deque<VideoTrackInfo> video{};
   std::deque<SubtitleCodecInfo> subtitle{};
+  std::vector<std::string> subtitleFonts{};  // font files that come with the subtitles
 };
