@@ -106,6 +106,17 @@ TEST_F(PlayWindow, EachInputGivesItsCallsAndNoOthers) {
          root->startPlay();
        },
        ""},
+      {"double click on the button that the start page covers after the first",
+       [&] {
+         root->showControlViews();
+         QObject::connect(
+             bar->nextBtn, &QAbstractButton::clicked, root, [&] { root->showStartPlayView(); },
+             Qt::SingleShotConnection);
+         const QPoint next = bar->nextBtn->mapTo(controller.window(), QPoint(10, 10));
+         QTest::mouseDClick(window(), Qt::LeftButton, {}, next);
+         root->startPlay();
+       },
+       ""},
       {"click on the title",
        [&] {
          root->showControlViews();

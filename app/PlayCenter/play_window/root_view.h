@@ -210,9 +210,10 @@ class RootLayerViewController : public QWidget,
   std::optional<QPoint> mLastMouseMovedPoint;  // none while the pointer is outside
   std::optional<QPoint> mGrip;                 // where a press on the background may begin a drag
   int mClickCount = 0;                         // of the button that is down
+  bool mClickCounts = false;                   // when no second one follows
   bool mClosesListOnRelease = false;
   Gesture mGesture;
-  int mLastSeekPoint = -1;  // where the arrow keys have got to
+  int mLastSeekPoint = -1;  // where the arrow keys or a swipe have got to
   QTimer mAutoHideTimer;
   QTimer mClickTimer;
   QTimer mGestureEndTimer;

@@ -56,7 +56,9 @@ QPointF fingerTravel(const QWheelEvent& event) {
 void RootLayerViewController::setUpInput() {
   setMouseTracking(true);
   setUpOneShot(mAutoHideTimer, kAutoHideMs, [this] { tryToHide(); });
-  setUpOneShot(mClickTimer, QApplication::doubleClickInterval(), [this] { mouseClick(1); });
+  setUpOneShot(mClickTimer, QApplication::doubleClickInterval(), [this] {
+    if (mClickCounts) mouseClick(1);
+  });
   setUpOneShot(mGestureEndTimer, kGestureSilenceMs, [this] { gestureEnded(); });
   setUpOneShot(mHideTimeLabelTimer, kTimeLabelMs, [this] { hideTimeLabel(); });
   setUpOneShot(mHideVolumeTimer, kVolumeSliderMs, [this] {
@@ -180,6 +182,8 @@ void RootLayerViewController::mousePressEvent(QMouseEvent* event) {
 }
 
 void RootLayerViewController::mouseDoubleClickEvent(QMouseEvent* event) {
+  // The first click may have gone to a button that the start page covers since.
+  if (!mClickTimer.isActive()) return mousePressEvent(event);
   if (event->button() != Qt::LeftButton) return;
   mClickTimer.stop();
   mClickCount = 2;
@@ -188,9 +192,11 @@ void RootLayerViewController::mouseDoubleClickEvent(QMouseEvent* event) {
 void RootLayerViewController::mouseReleaseEvent(QMouseEvent* event) {
   if (event->button() != Qt::LeftButton) return;
   const int count = std::exchange(mClickCount, 0);
+  if (count == 2) return mouseClick(count);
+  if (count != 1) return;
   // On the start page a click has nothing to pause, but the film may begin before it counts.
-  if (count == 1 && mPlayStartVC->isHidden()) mClickTimer.start();
-  if (count == 2) mouseClick(count);
+  mClickCounts = mPlayStartVC->isHidden();
+  mClickTimer.start();
 }
 
 void RootLayerViewController::mouseClick(int count) {
