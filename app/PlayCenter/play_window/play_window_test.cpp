@@ -193,6 +193,16 @@ TEST_F(PlayWindow, ADragSeeksNoFurtherThanTheEndAndNeverInTheNextVideo) {
   EXPECT_EQ(callsAfterWaitingFor(""), "");
 }
 
+TEST_F(PlayWindow, AnArrowKeyLeadsOnFromWhereTheBarWasClicked) {
+  bar->progressView->delegate = bar;
+  root->showControlViews();
+  const QPoint middle = bar->progressView->geometry().center();
+  QTest::keyClick(window(), Qt::Key_Left);
+  click(bar->progressView->parentWidget()->mapTo(root, middle));
+  QTest::keyClick(window(), Qt::Key_Right);
+  EXPECT_TRUE(QTest::qWaitFor([&] { return bar->currentTime() > 310; }));
+}
+
 TEST_F(PlayWindow, KeepsTheFilmsShapeWhenAnEdgeIsDragged) {
   EXPECT_EQ(controller.window()->size(), QSize(533, 300));
   EXPECT_EQ(controller.window()->minimumSize(), QSize(400, 225));

@@ -147,6 +147,7 @@ void RootLayerViewController::hideControlViews() {
 bool RootLayerViewController::leftMouseDown(const QPoint& position) {
   mGrip.reset();
   mClickCount = 0;
+  mLastSeekPoint = -1;  // it may be a seek to another place
   if (!mPlayerMediaListVC->isHidden() && !mPlayerMediaListVC->geometry().contains(position)) {
     const QWidget* hit = window()->childAt(position);
     // The picture takes no notice of this click, and the list's own button would open it again.
@@ -323,7 +324,8 @@ void RootLayerViewController::gestureEnded() {
   if (!gesture.trackPadShouldEnabled || !delegate) return;
   if (gesture.scrollDirection == Gesture::kHorizontal) {
     mHideTimeLabelTimer.start();
-    delegate->rlSeek(MVHD_asInt(gesture.tempPlayTime));
+    mLastSeekPoint = MVHD_asInt(gesture.tempPlayTime);
+    delegate->rlSeek(mLastSeekPoint);
   } else {
     delegate->rlVolumeChange(gesture.tempVolume);
     mControllerBarVC->closeVolumeSlider();
