@@ -153,6 +153,8 @@ bool RootLayerViewController::leftMouseDown(const QPoint& position) {
     // The picture takes no notice of this click, and the list's own button would open it again.
     if (isBackground(position) || hit == mControllerBarVC->listButton) {
       mPlayerMediaListVC->hide();
+      mClickCounts = false;
+      mClickTimer.start();  // a second click still makes it a double click
       return true;
     }
     mClosesListOnRelease = true;  // closing it moves the buttons
