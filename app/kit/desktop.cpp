@@ -48,9 +48,13 @@ bool windowsCanBeTranslucent() {
   return reply && reply->owner != XCB_NONE;
 }
 
-QRect fittedOntoScreen(QRect frame) {
+QRect fittedOntoScreen(const QRect& frame) {
   const QScreen* screen = QGuiApplication::screenAt(frame.center());
-  const QRect room = (screen ? screen : QGuiApplication::primaryScreen())->availableGeometry();
+  return fittedInto(frame,
+                    (screen ? screen : QGuiApplication::primaryScreen())->availableGeometry());
+}
+
+QRect fittedInto(QRect frame, const QRect& room) {
   frame.setSize(frame.size().boundedTo(room.size()));
   frame.moveLeft(std::clamp(frame.x(), room.x(), room.x() + room.width() - frame.width()));
   frame.moveTop(std::clamp(frame.y(), room.y(), room.y() + room.height() - frame.height()));

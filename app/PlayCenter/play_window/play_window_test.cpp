@@ -248,4 +248,12 @@ TEST_F(PlayWindow, GrowsForAnErrorWithinTheScreen) {
   EXPECT_TRUE(screen.contains(controller.window()->geometry()));
 }
 
+TEST_F(PlayWindow, TheLargestSizeStaysWithinTheScreen) {
+  const QRect screen = controller.window()->screen()->availableGeometry();
+  controller.startPlay({2500, 1000});
+  controller.window()->move(screen.right() - 400, 0);
+  controller.workTypeChange(2);
+  EXPECT_TRUE(screen.contains(controller.window()->geometry()));
+}
+
 }  // namespace
