@@ -106,15 +106,13 @@ TEST_F(PlayWindow, EachInputGivesItsCallsAndNoOthers) {
          root->startPlay();
        },
        ""},
-      {"double click on the button that the start page covers after the first",
+      {"double click on a button that is gone after the first",
        [&] {
          root->showControlViews();
-         QObject::connect(
-             bar->nextBtn, &QAbstractButton::clicked, root, [&] { root->showStartPlayView(); },
-             Qt::SingleShotConnection);
+         QObject::connect(bar->nextBtn, &QAbstractButton::clicked, bar, &QWidget::hide,
+                          Qt::SingleShotConnection);
          const QPoint next = bar->nextBtn->mapTo(controller.window(), QPoint(10, 10));
          QTest::mouseDClick(window(), Qt::LeftButton, {}, next);
-         root->startPlay();
        },
        ""},
       {"click on the title",

@@ -185,9 +185,8 @@ void RootLayerViewController::mousePressEvent(QMouseEvent* event) {
 }
 
 void RootLayerViewController::mouseDoubleClickEvent(QMouseEvent* event) {
-  // The first click may have gone to a button that the start page covers since.
-  if (!mClickTimer.isActive()) return mousePressEvent(event);
-  if (event->button() != Qt::LeftButton) return;
+  // The first click may have gone to a poster, or to a button that is covered since.
+  if (event->button() != Qt::LeftButton || !mClickTimer.isActive()) return;
   mClickTimer.stop();
   mClickCount = 2;
 }
