@@ -2,7 +2,7 @@
 
 #include <xcb/xcb.h>
 
-#include <QGuiApplication>
+#include <QApplication>
 #include <QScreen>
 #include <QWidget>
 #include <QWindow>
@@ -59,6 +59,15 @@ QRect fittedInto(QRect frame, const QRect& room) {
   frame.moveLeft(std::clamp(frame.x(), room.x(), room.x() + room.width() - frame.width()));
   frame.moveTop(std::clamp(frame.y(), room.y(), room.y() + room.height() - frame.height()));
   return frame;
+}
+
+QWidget* windowOnTop() {
+  const QWidgetList all = QApplication::topLevelWidgets();
+  const auto found = std::ranges::find_if(all, [](const QWidget* widget) {
+    return widget->isVisible() && widget->windowType() == Qt::Window &&
+           widget->windowHandle()->flags().testFlag(Qt::WindowStaysOnTopHint);
+  });
+  return found == all.end() ? nullptr : *found;
 }
 
 bool isPopoverOf(const QWindow* window, const QWidget* view) {

@@ -1,4 +1,5 @@
 #include <QApplication>
+#include <QDialog>
 #include <QScreen>
 #include <QTest>
 #include <QWheelEvent>
@@ -6,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include "app/ComponentCenter/controls/image_button.h"
+#include "app/ComponentCenter/controls/window_controller.h"
 #include "app/ComponentCenter/settings/data_manager.h"
 #include "app/ComponentCenter/settings/settings_keys.h"
 #include "app/PlayCenter/control_bar/control_bar.h"
@@ -238,6 +240,15 @@ TEST_F(PlayWindow, IsStillOnTopWhenItIsOpenedAgain) {
   controller.window()->close();
   controller.makeKeyAndOrderFront();
   EXPECT_EQ(windowLevel(title), kStatusWindowLevel);
+}
+
+TEST_F(PlayWindow, HidesNoDialogWhileItIsOnTop) {
+  struct Dialog : WindowController {
+    Dialog() : WindowController("", {200, 100}) {}
+  } dialog;
+  controller.playerTitleViewController()->stickBtnClick();
+  dialog.center();
+  EXPECT_EQ(dialog.window()->windowHandle()->transientParent(), window());
 }
 
 TEST_F(PlayWindow, GrowsForAnErrorWithinTheScreen) {
