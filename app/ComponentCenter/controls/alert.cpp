@@ -66,6 +66,8 @@ class Alert : public QDialog {
  public:
   Alert(QWidget* window, const QString& title, const QString& text)
       : QDialog(window, Qt::Dialog | Qt::FramelessWindowHint) {
+    // Else such a window may hide it, when it belongs to another one.
+    setWindowFlag(Qt::WindowStaysOnTopHint, kit::windowOnTop());
     setAttribute(Qt::WA_DeleteOnClose);
     setAttribute(Qt::WA_TranslucentBackground);
     setStyleSheet(kButtonLook);

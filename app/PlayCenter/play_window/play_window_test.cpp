@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include "app/ComponentCenter/controls/alert.h"
 #include "app/ComponentCenter/controls/image_button.h"
 #include "app/ComponentCenter/controls/window_controller.h"
 #include "app/ComponentCenter/settings/data_manager.h"
@@ -249,6 +250,12 @@ TEST_F(PlayWindow, HidesNoDialogWhileItIsOnTop) {
   controller.playerTitleViewController()->stickBtnClick();
   dialog.center();
   EXPECT_EQ(dialog.window()->windowHandle()->transientParent(), window());
+
+  QWidget other;
+  other.show();
+  QWidget* alert = showAlertWithMessageText("", &other);
+  EXPECT_EQ(windowLevel(alert), kStatusWindowLevel);
+  alert->close();
 }
 
 TEST_F(PlayWindow, GrowsForAnErrorWithinTheScreen) {
