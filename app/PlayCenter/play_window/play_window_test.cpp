@@ -118,6 +118,15 @@ TEST_F(PlayWindow, EachInputGivesItsCallsAndNoOthers) {
          QTest::mouseDClick(window(), Qt::LeftButton, {}, next);
        },
        ""},
+      {"click where another window had one just before",
+       [&] {
+         QWidget other;
+         other.setGeometry(controller.window()->geometry());
+         other.show();
+         QTest::mouseClick(other.windowHandle(), Qt::LeftButton, {}, picture);
+         click(picture);
+       },
+       ""},
       {"click on the title",
        [&] {
          root->showControlViews();

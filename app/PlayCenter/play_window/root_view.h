@@ -163,6 +163,7 @@ class RootLayerViewController : public QWidget,
   // root_view_input.cpp
   void setUpInput();
   bool monitor(QEvent& event);
+  bool isMeantForWindowBelow(const QMouseEvent& press) const;
   void mouseMoved(const QPoint& position);
   void refreshAutoHideTimer() { mAutoHideTimer.start(); }
   void tryToHide();
@@ -211,11 +212,13 @@ class RootLayerViewController : public QWidget,
   std::optional<QPoint> mGrip;                 // where a press on the background may begin a drag
   int mClickCount = 0;                         // of the button that is down
   bool mClickCounts = false;                   // when no second one follows
+  QPoint mClickedElsewhere;                    // on the screen, while the timer runs
   bool mClosesListOnRelease = false;
   Gesture mGesture;
   int mLastSeekPoint = -1;  // where the arrow keys or a swipe have got to
   QTimer mAutoHideTimer;
   QTimer mClickTimer;
+  QTimer mElsewhereTimer;
   QTimer mGestureEndTimer;
   QTimer mHideTimeLabelTimer;
   QTimer mHideVolumeTimer;

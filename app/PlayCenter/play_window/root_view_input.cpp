@@ -26,6 +26,7 @@ namespace {
 constexpr int kAutoHideMs = 2000;
 constexpr int kTimeLabelMs = 2000;
 constexpr int kVolumeSliderMs = 1500;
+constexpr int kSlowestDoubleClickMs = 600;
 constexpr int kSeekStep = 15;
 constexpr int kVolumeStep = 20;
 constexpr int kFullVolume = 100;
@@ -59,6 +60,7 @@ void RootLayerViewController::setUpInput() {
   setUpOneShot(mClickTimer, QApplication::doubleClickInterval(), [this] {
     if (mClickCounts) mouseClick(1);
   });
+  mElsewhereTimer.setSingleShot(true);
   setUpOneShot(mGestureEndTimer, kGestureSilenceMs, [this] { gestureEnded(); });
   setUpOneShot(mHideTimeLabelTimer, kTimeLabelMs, [this] { hideTimeLabel(); });
   setUpOneShot(mHideVolumeTimer, kVolumeSliderMs, [this] {
@@ -66,10 +68,14 @@ void RootLayerViewController::setUpInput() {
     if (!mAutoHideTimer.isActive()) tryToHide();
   });
   mEventMonitor = std::make_unique<kit::EventMonitor>(
-      QList{QEvent::MouseButtonPress, QEvent::MouseButtonRelease, QEvent::MouseMove,
-            QEvent::KeyPress, QEvent::KeyRelease},
+      QList{QEvent::MouseButtonPress, QEvent::MouseButtonDblClick, QEvent::MouseButtonRelease,
+            QEvent::MouseMove, QEvent::KeyPress, QEvent::KeyRelease},
       [this](QWindow* target, QEvent* event) {
         if (target == window()->windowHandle()) return monitor(*event);
+        if (event->type() == QEvent::MouseButtonPress) {
+          mClickedElsewhere = static_cast<const QMouseEvent*>(event)->globalPosition().toPoint();
+          mElsewhereTimer.start(kSlowestDoubleClickMs);
+        }
         // A popover takes the keyboard, also one that opened under a passing pointer.
         return kit::isPopoverOf(target, this) && !event->isPointerEvent() && monitor(*event);
       });
@@ -83,8 +89,11 @@ bool RootLayerViewController::monitor(QEvent& event) {
     return false;
   }
   const auto& mouse = static_cast<const QMouseEvent&>(event);
-  if (mouse.type() == QEvent::MouseButtonPress)
-    return mouse.button() == Qt::LeftButton && leftMouseDown(mouse.pos());
+  const bool isDoubleClick = mouse.type() == QEvent::MouseButtonDblClick;
+  if (isDoubleClick || mouse.type() == QEvent::MouseButtonPress) {
+    if (isMeantForWindowBelow(mouse)) return true;
+    return !isDoubleClick && mouse.button() == Qt::LeftButton && leftMouseDown(mouse.pos());
+  }
   if (mouse.type() == QEvent::MouseButtonRelease) {
     // After the button has had its click.
     if (std::exchange(mClosesListOnRelease, false))
@@ -94,6 +103,12 @@ bool RootLayerViewController::monitor(QEvent& event) {
   mouseMoved(mouse.pos());
   dragWindow(mouse);
   return false;
+}
+
+// The second click of a double click on a poster comes when this window may have opened over it.
+bool RootLayerViewController::isMeantForWindowBelow(const QMouseEvent& press) const {
+  const QPoint way = press.globalPosition().toPoint() - mClickedElsewhere;
+  return mElsewhereTimer.isActive() && way.manhattanLength() < QApplication::startDragDistance();
 }
 
 // The popovers pass their moves on to here.
@@ -185,7 +200,7 @@ void RootLayerViewController::mousePressEvent(QMouseEvent* event) {
 }
 
 void RootLayerViewController::mouseDoubleClickEvent(QMouseEvent* event) {
-  // The first click may have gone to a poster, or to a button that is covered since.
+  // The first click may have gone to a button that is covered since.
   if (event->button() != Qt::LeftButton || !mClickTimer.isActive()) return;
   mClickTimer.stop();
   mClickCount = 2;
