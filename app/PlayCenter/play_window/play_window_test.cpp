@@ -233,6 +233,12 @@ TEST_F(PlayWindow, NoPanelStaysOpenOverTheNextFilm) {
   ASSERT_TRUE(bar->holdsPointer());
   bar->resetController(PlayType::LocalFile);
   EXPECT_FALSE(bar->closePopovers());
+
+  TitleViewController* title = controller.playerTitleViewController();
+  title->moreMenuBtnClick();
+  ASSERT_TRUE(title->holdsPointer());
+  title->resetController();
+  EXPECT_FALSE(title->holdsPointer());
 }
 
 TEST_F(PlayWindow, TheSizesButtonLeadsOnFromTheSizeThatTheWindowHas) {
