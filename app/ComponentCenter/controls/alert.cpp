@@ -66,7 +66,7 @@ class Alert : public QDialog {
  public:
   Alert(QWidget* window, const QString& title, const QString& text)
       : QDialog(window, Qt::Dialog | Qt::FramelessWindowHint) {
-    // Else such a window may hide it, when it belongs to another one.
+    // A play window that stays on top would hide the alerts of the main window.
     setWindowFlag(Qt::WindowStaysOnTopHint, kit::windowOnTop());
     setAttribute(Qt::WA_DeleteOnClose);
     setAttribute(Qt::WA_TranslucentBackground);

@@ -211,7 +211,7 @@ class RootLayerViewController : public QWidget,
   std::optional<QPoint> mLastMouseMovedPoint;  // none while the pointer is outside
   std::optional<QPoint> mGrip;                 // where a press on the background may begin a drag
   int mClickCount = 0;                         // of the button that is down
-  bool mClickCounts = false;                   // when no second one follows
+  bool mClickCounts = false;                   // as a single one, if no other follows
   QPoint mClickedElsewhere;                    // on the screen, while the timer runs
   bool mClosesListOnRelease = false;
   Gesture mGesture;
