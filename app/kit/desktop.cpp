@@ -2,7 +2,7 @@
 
 #include <xcb/xcb.h>
 
-#include <QGuiApplication>
+#include <QApplication>
 #include <QScreen>
 #include <QWidget>
 #include <QWindow>
@@ -48,13 +48,26 @@ bool windowsCanBeTranslucent() {
   return reply && reply->owner != XCB_NONE;
 }
 
-QRect fittedOntoScreen(QRect frame) {
+QRect fittedOntoScreen(const QRect& frame) {
   const QScreen* screen = QGuiApplication::screenAt(frame.center());
-  const QRect room = (screen ? screen : QGuiApplication::primaryScreen())->availableGeometry();
+  return fittedInto(frame,
+                    (screen ? screen : QGuiApplication::primaryScreen())->availableGeometry());
+}
+
+QRect fittedInto(QRect frame, const QRect& room) {
   frame.setSize(frame.size().boundedTo(room.size()));
   frame.moveLeft(std::clamp(frame.x(), room.x(), room.x() + room.width() - frame.width()));
   frame.moveTop(std::clamp(frame.y(), room.y(), room.y() + room.height() - frame.height()));
   return frame;
+}
+
+QWidget* windowOnTop() {
+  const QWidgetList all = QApplication::topLevelWidgets();
+  const auto found = std::ranges::find_if(all, [](const QWidget* widget) {
+    return widget->isVisible() && widget->windowType() == Qt::Window &&
+           widget->windowHandle()->flags().testFlag(Qt::WindowStaysOnTopHint);
+  });
+  return found == all.end() ? nullptr : *found;
 }
 
 bool isPopoverOf(const QWindow* window, const QWidget* view) {

@@ -13,7 +13,12 @@ bool windowsCanBeTranslucent();
 
 // The frame on the screen that has its middle, or else on the main one, moved and shrunk until all
 // of it can be seen. For frames that were saved on other screens or at another scale.
-QRect fittedOntoScreen(QRect frame);
+QRect fittedOntoScreen(const QRect& frame);
+QRect fittedInto(QRect frame, const QRect& room);
+
+// The visible window that stays on top of the others, or null. It hides each dialog that does not
+// belong to it.
+QWidget* windowOnTop();
 
 // Whether it is one of the popovers of the window that the view lies in.
 bool isPopoverOf(const QWindow* window, const QWidget* view);

@@ -66,6 +66,8 @@ class Alert : public QDialog {
  public:
   Alert(QWidget* window, const QString& title, const QString& text)
       : QDialog(window, Qt::Dialog | Qt::FramelessWindowHint) {
+    // A play window that stays on top would hide the alerts of the main window.
+    setWindowFlag(Qt::WindowStaysOnTopHint, kit::windowOnTop());
     setAttribute(Qt::WA_DeleteOnClose);
     setAttribute(Qt::WA_TranslucentBackground);
     setStyleSheet(kButtonLook);

@@ -10,6 +10,7 @@
 #include "app/ComponentCenter/controls/buttons.h"
 #include "app/ComponentCenter/controls/keyboard_walk.h"
 #include "app/ComponentCenter/controls/theme.h"
+#include "app/kit/desktop.h"
 
 namespace {
 
@@ -47,6 +48,9 @@ WindowController::~WindowController() = default;
 void WindowController::center() {
   const QScreen* screen = QApplication::primaryScreen();
   if (screen) mWindow->move(screen->geometry().center() - mWindow->rect().center());
+  const QWidget* onTop = kit::windowOnTop();
+  mWindow->winId();  // makes the window's handle
+  mWindow->windowHandle()->setTransientParent(onTop ? onTop->windowHandle() : nullptr);
 }
 
 void WindowController::runModal() {

@@ -15,6 +15,7 @@
 #include "app/MainCenter/menu/recent_documents.h"
 #include "app/NUVNotification/commands.h"
 #include "app/PlayCenter/video_tools/video_files.h"
+#include "app/kit/desktop.h"
 #include "common/osal/product_folders.h"
 #include "sdk/kit/plist.h"
 #include "sdk/support/device.h"
@@ -119,7 +120,8 @@ void AppMenuDelegate::openNetFile() {
 
 void AppMenuDelegate::openFile() {
   const QString path = QFileDialog::getOpenFileName(
-      nullptr, "选择打开文件", QString::fromStdString(FolderPath(ProductFolder::kMovies)),
+      kit::windowOnTop(), "选择打开文件",
+      QString::fromStdString(FolderPath(ProductFolder::kMovies)),
       fileFilter("视频", videoExtensions()), nullptr, QFileDialog::HideNameFilterDetails);
   if (!path.isEmpty()) playLocalFile(path);
 }

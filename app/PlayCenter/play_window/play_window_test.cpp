@@ -1,11 +1,14 @@
 #include <QApplication>
+#include <QDialog>
 #include <QScreen>
 #include <QTest>
 #include <QWheelEvent>
 
 #include <gtest/gtest.h>
 
+#include "app/ComponentCenter/controls/alert.h"
 #include "app/ComponentCenter/controls/image_button.h"
+#include "app/ComponentCenter/controls/window_controller.h"
 #include "app/ComponentCenter/settings/data_manager.h"
 #include "app/ComponentCenter/settings/settings_keys.h"
 #include "app/PlayCenter/control_bar/control_bar.h"
@@ -106,6 +109,24 @@ TEST_F(PlayWindow, EachInputGivesItsCallsAndNoOthers) {
          root->startPlay();
        },
        ""},
+      {"double click on a button that is gone after the first",
+       [&] {
+         root->showControlViews();
+         QObject::connect(bar->nextBtn, &QAbstractButton::clicked, bar, &QWidget::hide,
+                          Qt::SingleShotConnection);
+         const QPoint next = bar->nextBtn->mapTo(controller.window(), QPoint(10, 10));
+         QTest::mouseDClick(window(), Qt::LeftButton, {}, next);
+       },
+       ""},
+      {"click where another window had one just before",
+       [&] {
+         QWidget other;
+         other.setGeometry(controller.window()->geometry());
+         other.show();
+         QTest::mouseClick(other.windowHandle(), Qt::LeftButton, {}, picture);
+         click(picture);
+       },
+       ""},
       {"click on the title",
        [&] {
          root->showControlViews();
@@ -182,6 +203,16 @@ TEST_F(PlayWindow, ADragSeeksNoFurtherThanTheEndAndNeverInTheNextVideo) {
   EXPECT_EQ(callsAfterWaitingFor(""), "");
 }
 
+TEST_F(PlayWindow, AnArrowKeyLeadsOnFromWhereTheBarWasClicked) {
+  bar->progressView->delegate = bar;
+  root->showControlViews();
+  const QPoint middle = bar->progressView->geometry().center();
+  QTest::keyClick(window(), Qt::Key_Left);
+  click(bar->progressView->parentWidget()->mapTo(root, middle));
+  QTest::keyClick(window(), Qt::Key_Right);
+  EXPECT_TRUE(QTest::qWaitFor([&] { return bar->currentTime() > 310; }));
+}
+
 TEST_F(PlayWindow, KeepsTheFilmsShapeWhenAnEdgeIsDragged) {
   EXPECT_EQ(controller.window()->size(), QSize(533, 300));
   EXPECT_EQ(controller.window()->minimumSize(), QSize(400, 225));
@@ -202,6 +233,12 @@ TEST_F(PlayWindow, NoPanelStaysOpenOverTheNextFilm) {
   ASSERT_TRUE(bar->holdsPointer());
   bar->resetController(PlayType::LocalFile);
   EXPECT_FALSE(bar->closePopovers());
+
+  TitleViewController* title = controller.playerTitleViewController();
+  title->moreMenuBtnClick();
+  ASSERT_TRUE(title->holdsPointer());
+  title->resetController();
+  EXPECT_FALSE(title->holdsPointer());
 }
 
 TEST_F(PlayWindow, TheSizesButtonLeadsOnFromTheSizeThatTheWindowHas) {
@@ -221,9 +258,32 @@ TEST_F(PlayWindow, IsStillOnTopWhenItIsOpenedAgain) {
   EXPECT_EQ(windowLevel(title), kStatusWindowLevel);
 }
 
+TEST_F(PlayWindow, HidesNoDialogWhileItIsOnTop) {
+  struct Dialog : WindowController {
+    Dialog() : WindowController("", {200, 100}) {}
+  } dialog;
+  controller.playerTitleViewController()->stickBtnClick();
+  dialog.center();
+  EXPECT_EQ(dialog.window()->windowHandle()->transientParent(), window());
+
+  QWidget other;
+  other.show();
+  QWidget* alert = showAlertWithMessageText("", &other);
+  EXPECT_EQ(windowLevel(alert), kStatusWindowLevel);
+  alert->close();
+}
+
 TEST_F(PlayWindow, GrowsForAnErrorWithinTheScreen) {
   const QRect screen = controller.window()->screen()->availableGeometry();
   controller.resetWindowErrorPage({screen.bottomRight() - QPoint(400, 240), QSize(600, 340)});
+  EXPECT_TRUE(screen.contains(controller.window()->geometry()));
+}
+
+TEST_F(PlayWindow, TheLargestSizeStaysWithinTheScreen) {
+  const QRect screen = controller.window()->screen()->availableGeometry();
+  controller.startPlay({2500, 1000});
+  controller.window()->move(screen.right() - 400, 0);
+  controller.workTypeChange(2);
   EXPECT_TRUE(screen.contains(controller.window()->geometry()));
 }
 

@@ -163,6 +163,7 @@ class RootLayerViewController : public QWidget,
   // root_view_input.cpp
   void setUpInput();
   bool monitor(QEvent& event);
+  bool isMeantForWindowBelow(const QMouseEvent& press) const;
   void mouseMoved(const QPoint& position);
   void refreshAutoHideTimer() { mAutoHideTimer.start(); }
   void tryToHide();
@@ -210,11 +211,14 @@ class RootLayerViewController : public QWidget,
   std::optional<QPoint> mLastMouseMovedPoint;  // none while the pointer is outside
   std::optional<QPoint> mGrip;                 // where a press on the background may begin a drag
   int mClickCount = 0;                         // of the button that is down
+  bool mClickCounts = false;                   // as a single one, if no other follows
+  QPoint mClickedElsewhere;                    // on the screen, while the timer runs
   bool mClosesListOnRelease = false;
   Gesture mGesture;
-  int mLastSeekPoint = -1;  // where the arrow keys have got to
+  int mLastSeekPoint = -1;  // where the arrow keys or a swipe have got to
   QTimer mAutoHideTimer;
   QTimer mClickTimer;
+  QTimer mElsewhereTimer;
   QTimer mGestureEndTimer;
   QTimer mHideTimeLabelTimer;
   QTimer mHideVolumeTimer;

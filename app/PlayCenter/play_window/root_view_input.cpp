@@ -26,6 +26,7 @@ namespace {
 constexpr int kAutoHideMs = 2000;
 constexpr int kTimeLabelMs = 2000;
 constexpr int kVolumeSliderMs = 1500;
+constexpr int kSlowestDoubleClickMs = 600;
 constexpr int kSeekStep = 15;
 constexpr int kVolumeStep = 20;
 constexpr int kFullVolume = 100;
@@ -56,7 +57,10 @@ QPointF fingerTravel(const QWheelEvent& event) {
 void RootLayerViewController::setUpInput() {
   setMouseTracking(true);
   setUpOneShot(mAutoHideTimer, kAutoHideMs, [this] { tryToHide(); });
-  setUpOneShot(mClickTimer, QApplication::doubleClickInterval(), [this] { mouseClick(1); });
+  setUpOneShot(mClickTimer, QApplication::doubleClickInterval(), [this] {
+    if (mClickCounts) mouseClick(1);
+  });
+  mElsewhereTimer.setSingleShot(true);
   setUpOneShot(mGestureEndTimer, kGestureSilenceMs, [this] { gestureEnded(); });
   setUpOneShot(mHideTimeLabelTimer, kTimeLabelMs, [this] { hideTimeLabel(); });
   setUpOneShot(mHideVolumeTimer, kVolumeSliderMs, [this] {
@@ -64,10 +68,14 @@ void RootLayerViewController::setUpInput() {
     if (!mAutoHideTimer.isActive()) tryToHide();
   });
   mEventMonitor = std::make_unique<kit::EventMonitor>(
-      QList{QEvent::MouseButtonPress, QEvent::MouseButtonRelease, QEvent::MouseMove,
-            QEvent::KeyPress, QEvent::KeyRelease},
+      QList{QEvent::MouseButtonPress, QEvent::MouseButtonDblClick, QEvent::MouseButtonRelease,
+            QEvent::MouseMove, QEvent::KeyPress, QEvent::KeyRelease},
       [this](QWindow* target, QEvent* event) {
         if (target == window()->windowHandle()) return monitor(*event);
+        if (event->type() == QEvent::MouseButtonPress) {
+          mClickedElsewhere = static_cast<const QMouseEvent*>(event)->globalPosition().toPoint();
+          mElsewhereTimer.start(kSlowestDoubleClickMs);
+        }
         // A popover takes the keyboard, also one that opened under a passing pointer.
         return kit::isPopoverOf(target, this) && !event->isPointerEvent() && monitor(*event);
       });
@@ -81,8 +89,11 @@ bool RootLayerViewController::monitor(QEvent& event) {
     return false;
   }
   const auto& mouse = static_cast<const QMouseEvent&>(event);
-  if (mouse.type() == QEvent::MouseButtonPress)
-    return mouse.button() == Qt::LeftButton && leftMouseDown(mouse.pos());
+  const bool isDoubleClick = mouse.type() == QEvent::MouseButtonDblClick;
+  if (isDoubleClick || mouse.type() == QEvent::MouseButtonPress) {
+    if (isMeantForWindowBelow(mouse)) return true;
+    return !isDoubleClick && mouse.button() == Qt::LeftButton && leftMouseDown(mouse.pos());
+  }
   if (mouse.type() == QEvent::MouseButtonRelease) {
     // After the button has had its click.
     if (std::exchange(mClosesListOnRelease, false))
@@ -92,6 +103,12 @@ bool RootLayerViewController::monitor(QEvent& event) {
   mouseMoved(mouse.pos());
   dragWindow(mouse);
   return false;
+}
+
+// The second click of a double click on a poster comes when this window may have opened over it.
+bool RootLayerViewController::isMeantForWindowBelow(const QMouseEvent& press) const {
+  const QPoint way = press.globalPosition().toPoint() - mClickedElsewhere;
+  return mElsewhereTimer.isActive() && way.manhattanLength() < QApplication::startDragDistance();
 }
 
 // The popovers pass their moves on to here.
@@ -145,11 +162,14 @@ void RootLayerViewController::hideControlViews() {
 bool RootLayerViewController::leftMouseDown(const QPoint& position) {
   mGrip.reset();
   mClickCount = 0;
+  mLastSeekPoint = -1;  // it may be a seek to another place
   if (!mPlayerMediaListVC->isHidden() && !mPlayerMediaListVC->geometry().contains(position)) {
     const QWidget* hit = window()->childAt(position);
     // The picture takes no notice of this click, and the list's own button would open it again.
     if (isBackground(position) || hit == mControllerBarVC->listButton) {
       mPlayerMediaListVC->hide();
+      mClickCounts = false;
+      mClickTimer.start();  // a second click still makes it a double click
       return true;
     }
     mClosesListOnRelease = true;  // closing it moves the buttons
@@ -180,7 +200,8 @@ void RootLayerViewController::mousePressEvent(QMouseEvent* event) {
 }
 
 void RootLayerViewController::mouseDoubleClickEvent(QMouseEvent* event) {
-  if (event->button() != Qt::LeftButton) return;
+  // The first click may have gone to a button that is covered since.
+  if (event->button() != Qt::LeftButton || !mClickTimer.isActive()) return;
   mClickTimer.stop();
   mClickCount = 2;
 }
@@ -188,9 +209,11 @@ void RootLayerViewController::mouseDoubleClickEvent(QMouseEvent* event) {
 void RootLayerViewController::mouseReleaseEvent(QMouseEvent* event) {
   if (event->button() != Qt::LeftButton) return;
   const int count = std::exchange(mClickCount, 0);
+  if (count == 2) return mouseClick(count);
+  if (count != 1) return;
   // On the start page a click has nothing to pause, but the film may begin before it counts.
-  if (count == 1 && mPlayStartVC->isHidden()) mClickTimer.start();
-  if (count == 2) mouseClick(count);
+  mClickCounts = mPlayStartVC->isHidden();
+  mClickTimer.start();
 }
 
 void RootLayerViewController::mouseClick(int count) {
@@ -317,7 +340,8 @@ void RootLayerViewController::gestureEnded() {
   if (!gesture.trackPadShouldEnabled || !delegate) return;
   if (gesture.scrollDirection == Gesture::kHorizontal) {
     mHideTimeLabelTimer.start();
-    delegate->rlSeek(MVHD_asInt(gesture.tempPlayTime));
+    mLastSeekPoint = MVHD_asInt(gesture.tempPlayTime);
+    delegate->rlSeek(mLastSeekPoint);
   } else {
     delegate->rlVolumeChange(gesture.tempVolume);
     mControllerBarVC->closeVolumeSlider();

@@ -116,6 +116,7 @@ void TitleViewController::reLocationShowTitle() {
 }
 
 void TitleViewController::resetController() {
+  closeMoreMenu();
   setTitleText("");
   downloadDisable(false);
   mShowDownloadBtn = true;

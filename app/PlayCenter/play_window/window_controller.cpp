@@ -30,13 +30,6 @@ QRect flippedOnScreen(const QRect& frame) {
   return kit::flipped(frame, QGuiApplication::primaryScreen()->geometry().height());
 }
 
-QRect movedInto(QRect frame, const QRect& room) {
-  frame.moveRight(std::min(frame.right(), room.right()));
-  frame.moveBottom(std::min(frame.bottom(), room.bottom()));
-  frame.moveTop(std::max(frame.top(), room.top()));
-  return frame;
-}
-
 void save(const char* key, int value) {
   THDataManager* settings = THDataManager::sharedManager();
   if (settings->exportWithObjectForKey(key) != QVariant(value))
@@ -174,8 +167,12 @@ void PlayerWindowController::workTypeChange(int preset) {
 void PlayerWindowController::applyPreset(int preset) {
   QRect frame({}, kPresets[preset]);
   frame.moveBottomLeft(mWindow->geometry().bottomLeft());
-  mWindow->setGeometry(movedInto(frame, mWindow->screen()->availableGeometry()));
-  if (savedWindowType() == WindowType::Borderless) resizeWindowNoBorder();
+  const QRect room = mWindow->screen()->availableGeometry();
+  mWindow->setGeometry(kit::fittedInto(frame, room));
+  if (savedWindowType() == WindowType::Borderless) {
+    resizeWindowNoBorder();
+    mWindow->setGeometry(kit::fittedInto(mWindow->geometry(), room));  // A wide film needs more.
+  }
   saveWindowSize();
 }
 
@@ -198,7 +195,7 @@ void PlayerWindowController::fullScreenChanged(bool fullScreen) {
 void PlayerWindowController::resetWindowErrorPage(const QRect& frame) {
   // A small window in a corner would grow over the screen's edge, and its buttons with it.
   if (!mWindow->isFullScreen() && frame != mWindow->geometry())
-    mWindow->setGeometry(movedInto(frame, mWindow->screen()->availableGeometry()));
+    mWindow->setGeometry(kit::fittedInto(frame, mWindow->screen()->availableGeometry()));
   mWindow->setMinimumSize(kErrorPageSize);
 }
 

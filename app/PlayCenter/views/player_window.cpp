@@ -66,7 +66,7 @@ PlayerWindow::PlayerWindow() : QWidget(nullptr, Qt::Window | Qt::FramelessWindow
   setAcceptDrops(true);
   QRect frame({}, kFirstSize);
   frame.moveCenter(screen()->availableGeometry().center());
-  setGeometry(frame);
+  setGeometry(kit::fittedOntoScreen(frame));
   addEdgeHandles();
   new kit::WindowEdge(this);
   connect(qGuiApp, &QGuiApplication::focusWindowChanged, this, [this](const QWindow* focused) {
