@@ -70,7 +70,7 @@ class MVScrollView : public QScrollArea {
   // Moves sideways only.
   void scrollToPointWithAniamtion(const QPoint& point);
   void updateDocumentPositionInfo();
-  int remainingWidth() const;
+  int pageLeft() const;
 
   QPointer<MVScroller> mOuterScroller;
   bool mShowVerticalScroller = true;
