@@ -59,6 +59,14 @@ QString filmIn(const QMimeData& dropped) {
   return {};
 }
 
+// What is copied from a page or a file brings line ends and blanks of other kinds along.
+QString withPlainBlanks(QString text) {
+  for (QChar& letter : text) {
+    if (letter.isSpace()) letter = ' ';
+  }
+  return text;
+}
+
 }  // namespace
 
 MainViewController::MainViewController(QWidget* parent)
@@ -267,7 +275,7 @@ void MainViewController::clickSearchButton() {
 void MainViewController::sendSearch() {
   endSearchEditing();
   reportPV("mac_search");
-  const QString text = topContentView->searchField->text();
+  const QString text = withPlainBlanks(topContentView->searchField->text());
   if (text.isEmpty()) return qInfo("There is nothing to search for");
   NUVSearchDataManager::sharedManager()->addHistroyRecord(text);
   NUVNotification::asyncPostNotify(commands::kShowSearchPage,

@@ -71,4 +71,15 @@ TEST_F(MainView, TheSearchFieldShowsWhatALinkHasSearched) {
   EXPECT_EQ(view.topContentView->searchField->text(), "");
 }
 
+TEST_F(MainView, SearchesPastedTextWithoutItsLineEnds) {
+  QString searched;
+  QObject listener;
+  kit::Notifications::observe(commands::kShowSearchPage, &listener, [&](const QVariant& request) {
+    searched = request.toMap()[command_keys::kSearchKey].toString();
+  });
+  view.searchBoxDidSelectWithTitle(nullptr, "\u3000山\u00a0来\r\n");
+  QCoreApplication::processEvents();
+  EXPECT_EQ(searched, " 山 来  ");
+}
+
 }  // namespace
