@@ -160,3 +160,5 @@ void MVScrollView::setEndPhase() {
 }
 
 void MVNoScrollView::wheelEvent(QWheelEvent* event) { event->ignore(); }
+
+void MVNoScrollView::keyPressEvent(QKeyEvent* event) { event->ignore(); }
