@@ -96,7 +96,8 @@ TEST_F(MainView, ThePageScrollsByTheKeysWhateverHasTheFocus) {
   const auto posters = std::ranges::find_if(
       parts, [](QWidget* part) { return dynamic_cast<CMSTileComponentView*>(part) != nullptr; });
   ASSERT_NE(posters, parts.end());
-  for (QWidget* focused : QList<QWidget*>{view.cmsContainerVC, *posters}) {
+  QWidget* channels = view.cmsContainerVC->channelVC->channelView->tableView;
+  for (QWidget* focused : QList<QWidget*>{view.cmsContainerVC, channels, *posters}) {
     position->setValue(0);
     QTest::keyClick(focused, Qt::Key_PageDown);
     EXPECT_GT(position->value(), 0);
