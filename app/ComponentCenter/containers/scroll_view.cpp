@@ -87,19 +87,22 @@ QRect MVScrollView::documentVisibleRect() const {
   return {QPoint(horizontalScrollBar()->value(), verticalScrollBar()->value()), viewport()->size()};
 }
 
-int MVScrollView::remainingWidth() const {
-  return horizontalScrollBar()->maximum() - horizontalScrollBar()->value();
+// Where the content stands, or is about to: a click during a turn goes on from its end, which shows
+// whole posters.
+int MVScrollView::pageLeft() const {
+  return mPaging.state() == QAbstractAnimation::Running ? mPaging.endValue().toInt()
+                                                        : horizontalScrollBar()->value();
 }
 
 void MVScrollView::scrollToNextPage() {
-  const QRect visible = documentVisibleRect();
-  const int step = qMin(remainingWidth(), visible.width());
-  if (step > 0) scrollToPointWithAniamtion({visible.x() + step, 0});
+  const int left = pageLeft();
+  const int step = qMin(horizontalScrollBar()->maximum() - left, viewport()->width());
+  if (step > 0) scrollToPointWithAniamtion({left + step, 0});
 }
 
 void MVScrollView::scrollToPreviousPage() {
-  const QRect visible = documentVisibleRect();
-  if (visible.x() > 0) scrollToPointWithAniamtion({qMax(0, visible.x() - visible.width()), 0});
+  const int left = pageLeft();
+  if (left > 0) scrollToPointWithAniamtion({qMax(0, left - viewport()->width()), 0});
 }
 
 void MVScrollView::scrollToPointWithAniamtion(const QPoint& point) {
@@ -111,7 +114,7 @@ void MVScrollView::scrollToPointWithAniamtion(const QPoint& point) {
 
 void MVScrollView::updateDocumentPositionInfo() {
   mIsBeginOfDocument = horizontalScrollBar()->value() == 0;
-  mIsEndOfDocument = remainingWidth() == 0;
+  mIsEndOfDocument = horizontalScrollBar()->value() == horizontalScrollBar()->maximum();
   if (!delegate) return;
   delegate->scrollViewDocumentPositionIsBeginning(this, mIsBeginOfDocument, mIsEndOfDocument);
 }
@@ -157,3 +160,5 @@ void MVScrollView::setEndPhase() {
 }
 
 void MVNoScrollView::wheelEvent(QWheelEvent* event) { event->ignore(); }
+
+void MVNoScrollView::keyPressEvent(QKeyEvent* event) { event->ignore(); }

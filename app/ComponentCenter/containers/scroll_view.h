@@ -70,7 +70,7 @@ class MVScrollView : public QScrollArea {
   // Moves sideways only.
   void scrollToPointWithAniamtion(const QPoint& point);
   void updateDocumentPositionInfo();
-  int remainingWidth() const;
+  int pageLeft() const;
 
   QPointer<MVScroller> mOuterScroller;
   bool mShowVerticalScroller = true;
@@ -82,11 +82,12 @@ class MVScrollView : public QScrollArea {
   QVariantAnimation mPaging;
 };
 
-// Leaves the wheel to the view around it.
+// Leaves the wheel and the keys to the view around it.
 class MVNoScrollView : public MVScrollView {
  public:
   using MVScrollView::MVScrollView;
 
  protected:
   void wheelEvent(QWheelEvent* event) override;
+  void keyPressEvent(QKeyEvent* event) override;
 };

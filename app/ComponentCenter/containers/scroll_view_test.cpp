@@ -64,6 +64,17 @@ TEST_F(ScrollView, TurnsPagesUpToTheEnds) {
   }
 }
 
+TEST_F(ScrollView, QuickTurnsAddUpToWholePages) {
+  mView->widget()->resize(1000, 100);
+  mView->scrollToNextPage();
+  ASSERT_TRUE(runUntil([&] { return mView->documentVisibleRect().x() > 0; }));
+  for (int turn = 0; turn < 3; ++turn) mView->scrollToNextPage();
+  mView->scrollToPreviousPage();
+  mDelegate.position.reset();
+  ASSERT_TRUE(runUntil([&] { return mDelegate.position.has_value(); }));
+  EXPECT_EQ(mView->documentVisibleRect().x(), 300);
+}
+
 TEST_F(ScrollView, AFittingDocumentIsAtBothEndsAndHasNoScroller) {
   mView->widget()->resize(50, 0);
   mView->resize(120, 100);

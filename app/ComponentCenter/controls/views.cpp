@@ -120,6 +120,9 @@ NUVSubClickableTableView::NUVSubClickableTableView(kit::RowsSource source, QWidg
   widget()->setAutoFillBackground(false);
 }
 
+// They move the scroll view around it.
+void NUVSubClickableTableView::keyPressEvent(QKeyEvent* event) { event->ignore(); }
+
 bool NUVSubClickableTableView::eventFilter(QObject* object, QEvent* event) {
   if (object == widget() && event->type() == QEvent::Resize) setFixedHeight(widget()->height());
   return RowsView::eventFilter(object, event);

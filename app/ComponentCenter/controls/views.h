@@ -102,4 +102,5 @@ class NUVSubClickableTableView : public kit::RowsView {
 
  protected:
   bool eventFilter(QObject* object, QEvent* event) override;
+  void keyPressEvent(QKeyEvent* event) override;
 };

@@ -9,11 +9,13 @@
 class QNetworkCookie;
 class QWidget;
 
-// The web engine's library would cost every start 30 MB and much of its time, so a module of its own
-// brings it with the first page. This is all that the two sides know of each other. Main thread only.
+// The web engine's library would cost every start 30 MB and much of its time, so a module of its
+// own brings it with the first page. This is all that the two sides know of each other. Main thread
+// only.
 
 struct WebLoad {
   enum Status { kStarted, kStopped, kSucceeded, kFailed };
+  static constexpr int kProcessDied = -1;  // beside the engine's own codes
 
   QUrl url;
   Status status;

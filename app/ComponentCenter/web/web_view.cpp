@@ -33,7 +33,10 @@ bool leavesNoPage(const WebLoad& load) {
 
 class FailureView : public NUVNetworkErrorView {
  public:
-  explicit FailureView(MVWebView* view) : NUVNetworkErrorView(view) { hide(); }
+  FailureView(MVWebView* view, std::function<void()> tryAgain) : NUVNetworkErrorView(view) {
+    tryQuietly = std::move(tryAgain);
+    hide();
+  }
   void refresh() override { static_cast<MVWebView*>(parent())->refresh(); }
 };
 
@@ -49,7 +52,7 @@ MVWebView::MVWebView(QHash<QString, ScriptFunction> external, QWidget* parent)
     : QWidget(parent),
       isTrustedPage([this](const QUrl& page) { return isOnLoadedHost(page); }),
       mExternal(std::move(external)),
-      mFailureView(new FailureView(this)),
+      mFailureView(new FailureView(this, [this] { tryQuietly(); })),
       mCurtain(new MVView(this)) {
   mCurtain->setBackgroundColor(MVColorManager::sharedManager()->cmsBackgroundColor());
   if (webEngine()) makePage();
@@ -71,6 +74,10 @@ void MVWebView::makePage() {
     emit documentCreated();
   };
   events.loadingChanged = [this](const WebLoad& load) {
+    if (mTriesQuietly && load.status == WebLoad::kStarted) return mFailureView->raise();
+    mHasDied = load.errorCode == WebLoad::kProcessDied;
+    const bool bringsNone = leavesNoPage(load) || load.status == WebLoad::kStopped;
+    if (std::exchange(mTriesQuietly, false) && bringsNone) return;
     followLoad(load);
     emit loadingChanged(load);
   };
@@ -101,6 +108,7 @@ bool MVWebView::loadURL(const QUrl& url) {
   const bool accepted = isWebAddress(url) || url == blank;
   mLoadedHost = accepted ? url.host() : QString();
   mFailureView->hide();
+  mTriesQuietly = false;
   load(accepted ? url : blank);
   if (!accepted) showFailure({});
   return accepted;
@@ -108,8 +116,15 @@ bool MVWebView::loadURL(const QUrl& url) {
 
 bool MVWebView::refresh() {
   if (!isWebAddress(showsFailure() ? mFailedUrl : url())) return false;
+  mTriesQuietly = false;
   showsFailure() ? load(mFailedUrl) : mPage->reload();
   return true;
+}
+
+void MVWebView::tryQuietly() {
+  if (mTriesQuietly || mHasDied || !mPage || !isWebAddress(mFailedUrl)) return;
+  mTriesQuietly = true;
+  load(mFailedUrl);
 }
 
 void MVWebView::followLoad(const WebLoad& load) {

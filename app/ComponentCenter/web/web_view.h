@@ -64,6 +64,7 @@ class MVWebView : public QWidget {
 
  private:
   void makePage();
+  void tryQuietly();
   void followLoad(const WebLoad& load);
   void showFailure(const QUrl& url);
   void receive(const QUrl& page, const QString& call);
@@ -75,5 +76,7 @@ class MVWebView : public QWidget {
   // Over the engine's widget, which is white until its first page can draw.
   MVView* const mCurtain;
   QUrl mFailedUrl;
+  bool mHasDied = false;       // as the page may do each time
+  bool mTriesQuietly = false;  // nothing tells of that load unless it brings a page
   QString mLoadedHost;
 };

@@ -1,5 +1,6 @@
 #include "app/MainCenter/channel_bar/channel_column.h"
 
+#include <QKeyEvent>
 #include <QScrollBar>
 #include <QTimer>
 
@@ -31,11 +32,20 @@ void setUpLook(CMSChannelButton* button) {
   button->setFocusPolicy(Qt::TabFocus);
 }
 
+// The keys are for the page beside it.
+class ColumnScrollView : public MVScrollView {
+ public:
+  using MVScrollView::MVScrollView;
+
+ protected:
+  void keyPressEvent(QKeyEvent* event) override { event->ignore(); }
+};
+
 }  // namespace
 
 CMSChannelView::CMSChannelView(kit::RowsSource source, QWidget* parent)
     : MVView(parent),
-      tableContainerView(new MVScrollView(this)),
+      tableContainerView(new ColumnScrollView(this)),
       tableView(new NUVSubClickableTableView(std::move(source))) {
   setBackgroundColor(look::colors().mainBackgroundColor());
   tableContainerView->setWidgetResizable(true);

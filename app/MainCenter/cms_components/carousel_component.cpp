@@ -2,6 +2,7 @@
 
 #include <QLabel>
 #include <QPainter>
+#include <QWindow>
 
 #include "app/ComponentCenter/containers/image_additions.h"
 #include "app/ComponentCenter/controls/view_additions.h"
@@ -180,8 +181,9 @@ void CMSCarouselComponentView::showMarkOf(int index) {
 
 void CMSCarouselComponentView::autoscrollToNext() {
   const bool isBusy = underMouse() || carouselView->isDragging() || carouselView->isScrolling();
-  // To Qt the views of a minimised window are visible.
-  const bool isSeen = view::isVisible(this) && !window()->isMinimized();
+  // To Qt the views of a window that is minimised or on another workspace are visible.
+  const bool isSeen =
+      view::isVisible(this) && !window()->isMinimized() && window()->windowHandle()->isExposed();
   if (isBusy || !isSeen || mapTo(window(), QPoint()).x() < kLeftmostTurningX) return;
   carouselView->scrollToItemAtIndex(carouselView->currentItemIndex() + 1, true);
 }

@@ -71,6 +71,7 @@ void CMSRankComponentView::showTabs() {
 
 void CMSRankComponentView::showItems(const ItemViewModels& items) {
   scrollView->horizontalScrollBar()->setValue(0);
+  scrollView->scrollToBegin();  // ends a turn that the last ranking has begun
   CMSTileComponentView::showItems(items);
 }
 

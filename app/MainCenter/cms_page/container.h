@@ -29,6 +29,7 @@ class CMSContainerViewController : public QWidget,
   // Of the page in view, for the analytics.
   QString currentVvSource() const { return showsFloatingPage() ? mFloatVvSource : mCmsVvSource; }
   void refreshCurrentPage();
+  MVWebView* webViewInSight() const;  // null while a page of another kind is in view
   // Before the application quits: ends the downloads.
   void destructor();
 
@@ -71,7 +72,6 @@ class CMSContainerViewController : public QWidget,
   // In container_web.cpp.
   MVWebView* cmsWebView();
   void watchNavigation(MVWebView* view);
-  MVWebView* webViewInSight() const;  // null for a page of another kind
   void loadWebPage(const QString& address);
   void reloadWebPage();
   void buildinWebViewNotificationAction(const QString& url);

@@ -9,6 +9,7 @@
 #include "app/ComponentCenter/tabs/channel_buttons.h"
 #include "app/ComponentCenter/tabs/tab_views.h"
 #include "app/ComponentCenter/web/web_view.h"
+#include "app/ConfigCenter/prismo/network_state.h"
 #include "app/DB/realm_fetcher.h"
 #include "app/MainCenter/cms_components/tabbed_components.h"
 #include "app/MainCenter/cms_data/request.h"
@@ -180,6 +181,17 @@ TEST_F(Pages, AnAnswerLeavesTheViewerOnTheTabChosenMeanwhile) {
   EXPECT_TRUE(container->cmsVC->filterVC);
   container->loadNativeChannel("综艺", {});
   EXPECT_TRUE(runUntil([&] { return !container->cmsVC->filterVC; }));
+}
+
+TEST_F(Pages, TheReturnOfTheNetworkRefreshesOnlyAPageThatIsAtItsTop) {
+  ASSERT_TRUE(openHome());
+  listen(commands::kCMSLoadBegin);
+  for (const int top : {500, 0}) {
+    position().setValue(top);
+    kit::Notifications::post(networkChangeNotification, QVariantList{0, 2});
+  }
+  ASSERT_TRUE(runUntil([&] { return !heard.isEmpty(); }));
+  EXPECT_EQ(heard.size(), 1);
 }
 
 TEST_F(Pages, ANewListOfChannelsKeepsThePageInView) {

@@ -133,10 +133,11 @@ void CMSView::fillShortPage() {
   });
 }
 
-void CMSView::wheelEvent(QWheelEvent* event) {
-  filterVC ? filterVC->filterResultView->forwardScrollWheel(event)
-           : list->forwardScrollWheel(event);
+ModuleList* CMSView::listInSight() const {
+  return filterVC ? filterVC->filterResultView->list : list;
 }
+
+void CMSView::wheelEvent(QWheelEvent* event) { listInSight()->forwardScrollWheel(event); }
 
 MVScrollView* CMSView::mv_relatedScrollView() { return list->scrollView; }
 

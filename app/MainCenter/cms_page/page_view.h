@@ -23,6 +23,8 @@ class CMSView : public MVView,
   // While that channel's filter page is open, only that is loaded again.
   void loadCmsChanel(const QString& channel, bool closeCache);
   bool showsError() const;
+  // The one that the wheel and the keys move.
+  ModuleList* listInSight() const;
 
   MVScrollView* mv_relatedScrollView() override;
   bool mv_shouldReport() override { return true; }

@@ -54,6 +54,23 @@ TEST(FloatingPage, SaysWhenThereIsNoPageAndTriesItAgain) {
   EXPECT_TRUE(runUntil([&] { return view->title() == "back" && !view->showsFailure(); }));
 }
 
+TEST(FloatingPage, AFailedPageComesByItselfAndIsSilentUntilThen) {
+  support::HttpServer server;
+  server.serve("/", {.status = 503});
+  WebFloatingViewController page({});
+  MVWebView* view = page.flaoatWebView();
+  page.resize(400, 300);
+  page.show();
+  page.loadURL(QUrl(server.url("/").c_str()));
+  ASSERT_TRUE(runUntil([&] { return view->showsFailure(); }));
+
+  QSignalSpy told(view, &MVWebView::loadingChanged);
+  ASSERT_TRUE(runUntil([&] { return server.requests().size() > 2; }));
+  EXPECT_TRUE(told.isEmpty() && view->showsFailure());
+  server.serve("/", pageWith("document.title = 'back'"));
+  EXPECT_TRUE(runUntil([&] { return view->title() == "back" && !view->showsFailure(); }));
+}
+
 TEST(FloatingPage, APageOpensNoWindowsOfTheClient) {
   support::HttpServer server;
   server.serve("/", pageWith("alert(1); document.title = `${confirm(2)} ${prompt(3)}`"));

@@ -19,6 +19,8 @@
 #include "app/ComponentCenter/network/json_client.h"
 #include "app/ComponentCenter/network/open_api.h"
 #include "app/ComponentCenter/tabs/channel_buttons.h"
+#include "app/ComponentCenter/web/web_view.h"
+#include "app/MainCenter/cms_modules/module_list.h"
 #include "app/MainCenter/cms_page/container.h"
 #include "app/MainCenter/cms_page/page_view.h"
 #include "app/MainCenter/main_window/top_bar.h"
@@ -57,6 +59,14 @@ QString filmIn(const QMimeData& dropped) {
     if (videoExtensions().contains(QFileInfo(path).suffix(), Qt::CaseInsensitive)) return path;
   }
   return {};
+}
+
+// What is copied from a page or a file brings line ends and blanks of other kinds along.
+QString withPlainBlanks(QString text) {
+  for (QChar& letter : text) {
+    if (letter.isSpace()) letter = ' ';
+  }
+  return text;
 }
 
 }  // namespace
@@ -192,14 +202,20 @@ bool MainViewController::focusNextPrevChild(bool next) {
   return true;
 }
 
-// A page scrolls by the keys even before it has been clicked.
+// A page scrolls by the keys wherever the last click has left the focus.
 void MainViewController::keyPressEvent(QKeyEvent* event) {
   const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
   if (isReturn && mKeyboard.click()) return;
-  MVScrollView* page = cmsContainerVC->cmsVC->mv_relatedScrollView();
-  if (!hasFocus() || !page->isVisible()) return MVView::keyPressEvent(event);
-  page->setFocus();
-  QCoreApplication::sendEvent(page, event);
+  if (MVWebView* page = cmsContainerVC->webViewInSight()) {
+    // It gives back what it has no use for.
+    if (page->hasFocus()) return MVView::keyPressEvent(event);
+    page->setFocus();
+    return void(QCoreApplication::sendEvent(focusWidget(), event));
+  }
+  MVScrollView* page = cmsContainerVC->cmsVC->listInSight()->scrollView;
+  if (!page->isVisible() || cmsContainerVC->isPageCovered()) return MVView::keyPressEvent(event);
+  // Not sent, or what the page leaves would come back here from its parents.
+  static_cast<QObject*>(page)->event(event);
 }
 
 void MainViewController::dragEnterEvent(QDragEnterEvent* event) {
@@ -267,7 +283,7 @@ void MainViewController::clickSearchButton() {
 void MainViewController::sendSearch() {
   endSearchEditing();
   reportPV("mac_search");
-  const QString text = topContentView->searchField->text();
+  const QString text = withPlainBlanks(topContentView->searchField->text());
   if (text.isEmpty()) return qInfo("There is nothing to search for");
   NUVSearchDataManager::sharedManager()->addHistroyRecord(text);
   NUVNotification::asyncPostNotify(commands::kShowSearchPage,

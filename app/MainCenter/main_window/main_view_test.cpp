@@ -2,8 +2,13 @@
 
 #include <QDropEvent>
 #include <QMimeData>
+#include <QScrollBar>
 
 #include "app/DB/realm_fetcher.h"
+#include "app/MainCenter/cms_components/component_view.h"
+#include "app/MainCenter/cms_modules/module_list.h"
+#include "app/MainCenter/cms_page/container.h"
+#include "app/MainCenter/cms_page/page_view.h"
 #include "app/MainCenter/main_window/top_bar.h"
 #include "app/NUVNotification/commands.h"
 #include "sdk/kit/notifications.h"
@@ -69,6 +74,34 @@ TEST_F(MainView, TheSearchFieldShowsWhatALinkHasSearched) {
   EXPECT_EQ(view.topContentView->searchField->text(), "山");
   NUVNotification::syncPostNotify(commands::kShowDownloadPage);
   EXPECT_EQ(view.topContentView->searchField->text(), "");
+}
+
+TEST_F(MainView, SearchesPastedTextWithoutItsLineEnds) {
+  QString searched;
+  QObject listener;
+  kit::Notifications::observe(commands::kShowSearchPage, &listener, [&](const QVariant& request) {
+    searched = request.toMap()[command_keys::kSearchKey].toString();
+  });
+  view.searchBoxDidSelectWithTitle(nullptr, "\u3000山\u00a0来\r\n");
+  QCoreApplication::processEvents();
+  EXPECT_EQ(searched, " 山 来  ");
+}
+
+TEST_F(MainView, ThePageScrollsByTheKeysWhateverHasTheFocus) {
+  view.show();
+  const CMSView& page = *view.cmsContainerVC->cmsVC;
+  QScrollBar* position = page.list->scrollView->verticalScrollBar();
+  ASSERT_TRUE(support::runUntil([&] { return position->maximum() > 0; }));
+  const QList<QWidget*> parts = page.list->tableView->findChildren<QWidget*>();
+  const auto posters = std::ranges::find_if(
+      parts, [](QWidget* part) { return dynamic_cast<CMSTileComponentView*>(part) != nullptr; });
+  ASSERT_NE(posters, parts.end());
+  QWidget* channels = view.cmsContainerVC->channelVC->channelView->tableView;
+  for (QWidget* focused : QList<QWidget*>{view.cmsContainerVC, channels, *posters}) {
+    position->setValue(0);
+    QTest::keyClick(focused, Qt::Key_PageDown);
+    EXPECT_GT(position->value(), 0);
+  }
 }
 
 }  // namespace

@@ -19,6 +19,7 @@ namespace {
 constexpr int kLogoLeft = 92;
 constexpr int kSearchWidth = 360;
 constexpr int kSearchRadius = 10;
+constexpr int kLongestSearch = 200;  // letters; servers refuse very long addresses
 constexpr int kButtonSize = 32;
 constexpr int kButtonGap = 12;
 constexpr int kLoginTextWidth = 34;  // The membership icon takes its place.
@@ -106,6 +107,7 @@ void TopBar::dressSearch() {
   searchBackingView->setBackgroundColor(colors->searchBackgroundColor());
   searchBackingView->setCornerRadius(kSearchRadius);
   searchField->setFrame(false);
+  searchField->setMaxLength(kLongestSearch);
   searchField->setAutoFillBackground(false);
   searchField->setFont(NUVFontManeger::sharedInstance()->fontPingfangRegular12());
   searchField->setPlaceholderText("搜索电影、剧集、综艺");

@@ -21,7 +21,6 @@ namespace {
 
 constexpr auto kPageWorld = QWebEngineScript::MainWorld;
 constexpr auto kOurWorld = QWebEngineScript::ApplicationWorld;
-constexpr int kProcessDied = -1;  // beside the engine's own codes
 constexpr std::chrono::seconds kProcessStart{10};
 
 QString resourceText(const QString& path) {
@@ -153,7 +152,7 @@ class PageView final : public QWebEngineView, public WebPage {
   }
 
   void reportDeadProcess(const QUrl& page) {
-    mEvents.loadingChanged({page, WebLoad::kFailed, kProcessDied});
+    mEvents.loadingChanged({page, WebLoad::kFailed, WebLoad::kProcessDied});
   }
 
   const WebPageEvents mEvents;
