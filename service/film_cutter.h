@@ -23,7 +23,8 @@ struct Film {
   int height = 0;
   int64_t milliseconds = 0;
   std::vector<Segment> segments;
-  bool isUncut = false;  // the user's file, in whatever container, is its only segment
+  // What it was cut from, for whoever takes any film. A DVD's lies in several. None for a sample.
+  std::vector<std::filesystem::path> files = {};
 };
 
 // Cuts a film's first video and sound tracks at key frames into `folder`, with ffmpeg and without

@@ -48,14 +48,15 @@ struct Answer {
   int status = 200;
   std::vector<std::string> headers = {};
   std::string body = {};
-  std::filesystem::path file = {};  // in place of the body; its ranges may be asked for
+  // In place of the body. They are sent as one, whose ranges may be asked for.
+  std::vector<std::filesystem::path> files = {};
 };
 
 Answer jsonAnswer(const Json::Value& value, const std::string& type = "application/json");
 Answer gatewayAnswer(const Json::Value& data);
 inline Answer notFound() { return {.status = 404}; }
 inline Answer fileAnswer(const std::optional<std::filesystem::path>& file) {
-  return file ? Answer{.file = *file} : notFound();
+  return file ? Answer{.files = {*file}} : notFound();
 }
 
 std::string percentEncoded(std::string_view text);
@@ -95,6 +96,7 @@ std::string guestOn(const std::string& device);
 
 // Where `media` serves the segment of a segmentKey(); empty when there is no such segment.
 std::string mediaAddress(const Question& question, const std::string& key);
+inline constexpr std::string_view kWholeFilm = "/film";
 // "NAME/NUMBER", not encoded.
 std::string segmentKey(const Film& film, size_t number);
 // Of a title or a video.

@@ -107,8 +107,8 @@ asio::awaitable<bool> LocalService::Server::respond(Socket& socket, HttpRequest 
   Answer answer = script.status || script.body
                       ? scriptedAnswer(script)
                       : trueAnswer(request, socket.local_endpoint().port());
-  if (!answer.file.empty())
-    co_return co_await sendFile(socket, request, answer.file, answer.headers);
+  if (!answer.files.empty())
+    co_return co_await sendFile(socket, request, answer.files, answer.headers);
   co_return co_await sendText(socket, request, answer.status, answer.headers, answer.body);
 }
 

@@ -192,9 +192,25 @@ TEST_F(Service, AFilmThatIsLargeOrCannotBeCutIsServedAsItLies) {
     const std::string address = get(segments[0]["cdn_url"].asString()).header("Location");
     EXPECT_THAT(get(address, "Range: bytes=-10\r\n").header("Content-Range"),
                 testing::EndsWith("/" + std::to_string(file_size(file))));
-    EXPECT_EQ(stream["m3u8_url"], address);
     EXPECT_FALSE(exists(mHome / "kept/cuts"));
   }
+}
+
+TEST_F(Service, AFilmIsCastWithAllItsTracksAndFiles) {
+  add("sound.mkv", {.audio = "flac", .container = "mkv"});
+  const support::MediaOptions dvd{.video = "mpeg2video", .audio = "ac3", .container = "vob"};
+  for (const char* part : {"1", "2"})
+    add(std::string("Disc/VIDEO_TS/VTS_01_") + part + ".VOB", dvd);
+  restart();
+  const auto castAddress = [&](const std::string& name) {
+    return playInfo("vid=" + idOf(name))["stream"][0]["m3u8_url"].asString();
+  };
+  EXPECT_EQ(probe("stream=codec_name", castAddress("sound")), "h264\nflac\n");
+  const std::string half = *ReadWholeFile(support::mediaFile(dvd));
+  EXPECT_TRUE(get(castAddress("Disc")).body == half + half);
+  const std::string joint = "Range: bytes=" + std::to_string(half.size() - 2) + "-" +
+                            std::to_string(half.size() + 1) + "\r\n";
+  EXPECT_EQ(get(castAddress("Disc"), joint).body, half.substr(half.size() - 2) + half.substr(0, 2));
 }
 
 TEST_F(Service, AFilmKeepsTheTracksInsideItThatAViewerMayChoose) {

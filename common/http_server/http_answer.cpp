@@ -30,6 +30,9 @@ constexpr struct {
     {".avi", "video/x-msvideo"},  {".wmv", "video/x-ms-wmv"},
     {".mpg", "video/mpeg"},       {".mpeg", "video/mpeg"},
     {".ts", "video/mp2t"},        {".m3u8", "application/vnd.apple.mpegurl"},
+    {".mts", "video/mp2t"},       {".m2ts", "video/mp2t"},
+    {".vob", "video/mpeg"},       {".3gp", "video/3gpp"},
+    {".ogv", "video/ogg"},        {".qvx", "video/mp4"},
     {".jpg", "image/jpeg"},       {".png", "image/png"},
     {".srt", "text/plain"},       {".ass", "text/plain"},
     {".ssa", "text/plain"},       {".vtt", "text/vtt"},
@@ -72,15 +75,21 @@ asio::awaitable<bool> sendText(HttpListener::Socket& socket, const HttpRequest& 
 }
 
 asio::awaitable<bool> sendFile(HttpListener::Socket& socket, const HttpRequest& request,
-                               std::filesystem::path path, std::vector<std::string> headers) {
-  std::error_code error;
-  const size_t size = std::filesystem::file_size(path, error);
-  const std::unique_ptr<FILE, int (*)(FILE*)> file(error ? nullptr : fopen(path.c_str(), "rbe"),
-                                                   fclose);
-  if (!file) co_return co_await sendText(socket, request, 404, std::move(headers), "");
+                               std::vector<std::filesystem::path> pieces,
+                               std::vector<std::string> headers, size_t start) {
+  using File = std::unique_ptr<FILE, int (*)(FILE*)>;
+  std::vector<std::pair<File, size_t>> files;
+  size_t size = 0;
+  for (const auto& piece : pieces) {
+    std::error_code error;
+    files.emplace_back(File(fopen(piece.c_str(), "rbe"), fclose), file_size(piece, error));
+    if (error || !files.back().first)
+      co_return co_await sendText(socket, request, 404, std::move(headers), "");
+    size += files.back().second;
+  }
 
-  const Selection selection = selectPart(request, size);
-  headers.push_back("Content-Type: " + contentTypeOf(path));
+  const Selection selection = selectPart(request, size - std::min(start, size));
+  headers.push_back("Content-Type: " + contentTypeOf(pieces.front()));
   headers.push_back("Accept-Ranges: bytes");
   headers.push_back("Content-Length: " + std::to_string(selection.part.end - selection.part.first));
   if (!selection.contentRange.empty())
@@ -89,7 +98,13 @@ asio::awaitable<bool> sendFile(HttpListener::Socket& socket, const HttpRequest& 
   co_await asio::async_write(socket, asio::buffer(head), asio::use_awaitable);
   if (request.method == "HEAD") co_return true;
 
-  co_return co_await sendPart(socket, fileno(file.get()), selection.part);
+  ByteRange rest{selection.part.first + start, selection.part.end + start};
+  for (const auto& [file, length] : files) {
+    const ByteRange part{std::min(rest.first, length), std::min(rest.end, length)};
+    if (!co_await sendPart(socket, fileno(file.get()), part)) co_return false;
+    rest = {rest.first - part.first, rest.end - part.end};
+  }
+  co_return true;
 }
 
 }  // namespace service

@@ -14,10 +14,12 @@ boost::asio::awaitable<bool> sendText(HttpListener::Socket& socket, const HttpRe
                                       int status, std::vector<std::string> headers,
                                       std::string body);
 
-// Sends the part that the "Range" header asks for, piece by piece, with the content type of the
-// file's ending. 404 when the file has gone.
+// Sends the part that the "Range" header asks for, with the content type of the file's ending. A
+// file in several pieces is sent as one, and what lies before `start` is left out. 404 when a piece
+// has gone.
 boost::asio::awaitable<bool> sendFile(HttpListener::Socket& socket, const HttpRequest& request,
-                                      std::filesystem::path path, std::vector<std::string> headers);
+                                      std::vector<std::filesystem::path> pieces,
+                                      std::vector<std::string> headers, size_t start = 0);
 
 // By the ending, in either case; "application/octet-stream" for an unknown one.
 std::string contentTypeOf(const std::filesystem::path& path);

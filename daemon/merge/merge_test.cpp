@@ -284,6 +284,17 @@ TEST_F(Merge, ASingleSegmentIsCopied) {
   EXPECT_EQ(segments_left(), 0u);
 }
 
+TEST_F(Merge, TheFilesOfADvdAreJoinedAsTheyAre) {
+  const std::string media[] = {"\0\0\1\xba first"s, "second"s, "third"s};
+  for (const std::string& part : media) {
+    mFiles.push_back(mFolder / std::to_string(mFiles.size()));
+    set_media(mFiles.back(), part);
+  }
+  EXPECT_EQ(merge(), kMergeDone);
+  EXPECT_EQ(merged(), media[0] + media[1] + media[2]);
+  EXPECT_EQ(segments_left(), 0u);
+}
+
 // A video is deleted during its copy, and added again.
 TEST_F(Merge, ACopySparesANewFileInItsSegmentsPlace) {
   download(kFlv, 10);

@@ -41,13 +41,21 @@ class partial_file {
   bool mKept = false;
 };
 
+bool begins_with(const std::string& path, int64_t offset, std::string_view signature) {
+  std::ifstream file(path, std::ios::binary);
+  std::string found(signature.size(), '\0');
+  file.seekg(offset).read(found.data(), std::ssize(found));
+  return found == signature;
+}
+
 // A file that can't be opened counts as FLV, whose merger then reports it.
 bool holds_flv(const std::string& path, int64_t offset) {
-  std::ifstream file(path, std::ios::binary);
-  if (!file) return true;
-  std::string signature(3, '\0');
-  file.seekg(offset).read(signature.data(), std::ssize(signature));
-  return signature == "FLV";
+  return !std::ifstream(path) || begins_with(path, offset, "FLV");
+}
+
+// A DVD's film is one stream, cut into files anywhere.
+bool holds_program_stream(const std::string& path) {
+  return begins_with(path, kSwapHeadSize, std::string_view("\0\0\1\xba", 4));
 }
 
 file_handle open_input(const std::string& path) {
@@ -82,8 +90,8 @@ void remove_all(const merged_segments& segments) {
   for (const merged_segment& segment : segments) segment.remove();
 }
 
-// Appends what stands behind `offset` in a file, which must be something, and closes the output.
-bool copy_and_close(const file_handle& input, int64_t offset, output_file& output) {
+// Appends what stands behind `offset` in a file, which must be something.
+bool append(const file_handle& input, int64_t offset, output_file& output) {
   if (!input || fseeko(input.get(), offset, SEEK_SET) != 0) return false;
   std::vector<char> buffer(kCopyChunk);
   bool copied = false;
@@ -91,7 +99,7 @@ bool copy_and_close(const file_handle& input, int64_t offset, output_file& outpu
     if (output.write(buffer.data(), count) != count) return false;
     copied = true;
   }
-  return copied && !std::ferror(input.get()) && output.close();
+  return copied && !std::ferror(input.get());
 }
 
 int move_file(const std::string& from, const std::string& to) {
@@ -110,7 +118,7 @@ int wrap_film(const std::string& source, const std::string& dest, uint32_t type)
   const partial_file unless_moved(wrapped);
   output_file output(wrapped);
   const bool stored = write_encrypt_file_header(output, type) &&
-                      copy_and_close(open_input(source), 0, output) &&
+                      append(open_input(source), 0, output) && output.close() &&
                       move_file(wrapped, dest) == kMergeDone;
   return stored ? kMergeDone : kMergeNotStored;
 }
@@ -141,6 +149,9 @@ int merge_segments(const std::vector<std::string>& files, const std::string& des
   const auto exists = [](const std::string& file) { return filesystem_exists(file); };
   if (exists(tmp) && std::ranges::none_of(files, exists)) {
     return encryptFile(tmp, dest, holds_flv(tmp, 0) ? kFlvMediaKind : kMp4MediaKind);
+  }
+  if (holds_program_stream(files.front())) {
+    return fake_merge(files, tmp, dest, true, kMp4MediaKind);
   }
   return holds_flv(files.front(), kSwapHeadSize)
              ? merge_flv_slice(files, tmp, dest, true, cancelled)
@@ -201,14 +212,13 @@ int fake_merge(const std::vector<std::string>& files, const std::string& tmp,
   const merged_segments segments(files.begin(), files.end());
   partial_file merged(tmp);
   output_file output(tmp);
-  file_handle segment = open_input(files.front());
-  if (!copy_and_close(segment, kSwapHeadSize, output)) return kMergeCopyFailed;
+  for (const std::string& file : files) {
+    if (!append(open_input(file), kSwapHeadSize, output)) return kMergeCopyFailed;
+  }
+  if (!output.close()) return kMergeCopyFailed;
 
   merged.keep();
-  return store(tmp, dest, wrap, type, [&] {
-    remove_all(segments);
-    segment.reset();  // frees its room on the disk
-  });
+  return store(tmp, dest, wrap, type, [&] { remove_all(segments); });
 }
 
 int encryptFile(const std::string& source, const std::string& dest, uint32_t type) {

@@ -30,7 +30,7 @@ int merge_mp4_slice(const std::vector<std::string>& files, const std::string& tm
                     const std::string& dest, bool wrap, const cancel_flag& cancelled);
 int merge_flv_slice(const std::vector<std::string>& files, const std::string& tmp,
                     const std::string& dest, bool wrap, const cancel_flag& cancelled);
-// For a film of one segment, which is only copied and can't be stopped.
+// For a film of one segment, and for a DVD's: they are only copied, and can't be stopped.
 int fake_merge(const std::vector<std::string>& files, const std::string& tmp,
                const std::string& dest, bool wrap, uint32_t type);
 // Moves `source` behind a header to `dest`. On failure `source` and an older `dest` stay.

@@ -226,6 +226,17 @@ TEST(PlayInfo, AnotherLanguageIsAskedForOnceAndTheRecordFilled) {
   EXPECT_EQ(std::tie(last.no, last.start, last.seconds, last.offset), std::tuple(1, 2.0, 5, 10));
 }
 
+TEST(PlayInfo, OnlyTheBeginningOfAnUnreadableAnswerIsLogged) {
+  InfoDaemon daemon;
+  daemon.answer_with("<html>" + std::string(1'000'000, 'x'));
+  const task_ptr task = daemon.add("mvseg://clip");
+  daemon.tick(task);
+  ASSERT_TRUE(support::waitUntil([&] { return !daemon.log.with("ID_DURATION").empty(); }));
+  const std::vector<std::string> lines = daemon.log.with("ID_PLAYLIST: <html>");
+  ASSERT_THAT(lines, Not(IsEmpty()));
+  EXPECT_LT(lines[0].size(), 2000);
+}
+
 std::string hidden(const std::string& text, int keySelector) {
   char key[9];
   std::string bytes(64, '\0');

@@ -13,6 +13,7 @@
 #include "daemon/source/json_members.h"
 #include "daemon/source/play_info_errors.h"
 #include "daemon/source/playlist_codecs.h"
+#include "daemon/source/source_log.h"
 #include "daemon/source/source_mv_resource.h"
 
 namespace mxget {
@@ -88,7 +89,7 @@ int source_mv_resource::page_parsevideoinfo_old_getplaylist(const answer_ptr& an
   const auto root = json::parse(answer);
   if (root) retain_buffer(mAnswer, answer);
   const int result = root ? read_old_answer(root.get(), video, requestMilliseconds) : kNotJson;
-  log_answer_lines(std::string(answer->view()), video);
+  log_answer_lines(std::string(root ? answer->view() : beginning_of(answer->view())), video);
   return result;
 }
 

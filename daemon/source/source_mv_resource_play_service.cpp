@@ -5,6 +5,7 @@
 #include "common/osal/number_text.h"
 #include "daemon/source/json_members.h"
 #include "daemon/source/play_info_errors.h"
+#include "daemon/source/source_log.h"
 #include "daemon/source/source_mv_resource.h"
 #include "daemon/task/download_context.h"
 
@@ -48,7 +49,7 @@ int source_mv_resource::page_parsevideoinfo_new_play_service(const answer_ptr& a
   const auto root = json::parse(answer);
   cJSON* const data = member(root.get(), "data");
   if (!data) {
-    log_answer_lines(std::string(answer->view()), video);
+    log_answer_lines(std::string(beginning_of(answer->view())), video);
     return kNotJson;
   }
   retain_buffer(mAnswer, answer);

@@ -3,6 +3,7 @@
 
 #include <fstream>
 
+#include "common/osal/whole_file.h"
 #include "multiscreen/core/multi_screen.h"
 #include "multiscreen/core/task_thread.h"
 #include "multiscreen/dlna/control_point.h"
@@ -197,6 +198,15 @@ TEST_F(FileServer, GivesTheFilmThatIsCastToWhoeverWasToldItsPath) {
   core.offerHttpFile({});
   EXPECT_EQ(runBash(fetch("", path)), "404") << "after the cast";
   EXPECT_NE(core.convertHttpFileName(film), path) << "an earlier renderer knows the path";
+}
+
+TEST_F(FileServer, GivesADownloadWithoutTheHeaderThatOnlyOurPlayerKnows) {
+  const std::string download = folder / "film.qvx";
+  ASSERT_TRUE(WriteWholeFile(download, std::string("MV\x07\0\1..0123456789", 17)));
+  const std::string target = core.convertHttpFileName(download);
+  core.offerHttpFile(target);
+  EXPECT_EQ(runBash(fetch("", target)), "0123456789200video/mp4");
+  EXPECT_EQ(runBash(fetch("-r 8-", target)), "89206video/mp4");
 }
 
 TEST_F(FileServer, PassesOnAFilmThatAServerOfThisMachineHas) {

@@ -13,7 +13,8 @@ using dlna::DlnaControlPoint;
 using dlna::kMasterChannel;
 
 constexpr char kInstance[] = "0";
-constexpr std::string_view kMustBeStopped[] = {"Sony Corporation", "Xiaomi"};
+// Their renderers may take ten seconds to stop.
+constexpr std::string_view kSlowToStop[] = {"Sony Corporation", "Xiaomi"};
 constexpr std::chrono::seconds kLeavingTime{10};
 
 // Only marks that the request has ended.
@@ -94,10 +95,10 @@ void Dlna::setCurrentClient(Text uuid) { selectRenderer(uuid); }
 
 void Dlna::leaveClient(Text uuid) {
   const auto renderer = renderers().FindDevice(uuid);
-  if (!renderer || !std::ranges::count(kMustBeStopped, renderer->manufacturer)) return;
+  if (!renderer) return;
   const auto stopped = std::make_shared<DumyCallbackNew>();
   if (point().Stop(kInstance, std::make_unique<CallParamNew>(stopped), &*renderer) != 0) return;
-  stopped->wait();
+  if (std::ranges::count(kSlowToStop, renderer->manufacturer)) stopped->wait();
 }
 
 std::optional<dlna::DmrDevice> Dlna::selectRenderer(Text uuid) {

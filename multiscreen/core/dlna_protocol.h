@@ -35,7 +35,7 @@ class Dlna : public ProtocolBase, public dlna::QuietDelegate {
   ClientInfo getCurrentClient() override;
   int getProtocolType() override { return kDlnaProtocol; }
   void setCurrentClient(Text uuid) override;
-  // Stops a renderer that would else play on, and waits for that. Others are left as they are.
+  // Stops a renderer, which would else play on. Those of some makers are waited for.
   void leaveClient(Text uuid) override;
   int setListener(std::shared_ptr<MultiScreenListener> listener) override;
 

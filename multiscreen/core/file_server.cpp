@@ -1,5 +1,7 @@
 #include "multiscreen/core/file_server.h"
 
+#include <array>
+#include <fstream>
 #include <utility>
 
 #include <boost/asio/redirect_error.hpp>
@@ -22,6 +24,16 @@ bool namesThisMachine(const service::HttpRequest& request, const std::string& ad
   const auto host = request.headers.find("host");
   return host == request.headers.end() || host->second.empty() ||
          host->second.substr(0, host->second.find(':')) == address;
+}
+
+// A downloaded film begins behind a header that only our player knows: "MV", its length, and its
+// version in two bytes.
+size_t startOfFilm(const std::string& file) {
+  std::array<char, 5> head{};
+  std::ifstream(file, std::ios::binary).read(head.data(), head.size());
+  const std::string_view fields(head.data(), head.size());
+  const bool isDownload = fields.starts_with("MV") && fields[3] == 0 && fields[4] == 1;
+  return isDownload ? static_cast<uint8_t>(fields[2]) : 0;
 }
 
 // Passes on what the server of this machine at that address answers. It closes afterwards.
@@ -80,7 +92,8 @@ struct MXWirelessHttpFileRequestHandler {
     const std::string file = mapPath(request.path());
     if (isHttpAddress(file)) co_return co_await relay(socket, request, file);
     // There is no file of the empty name, so what is not offered gets 404.
-    co_return co_await service::sendFile(socket, request, file, headers);
+    const std::vector<std::filesystem::path> pieces(1, file);
+    co_return co_await service::sendFile(socket, request, pieces, headers, startOfFilm(file));
   }
 
   MXWirelessHttpServerRunnable::PathMapping mapPath;

@@ -122,6 +122,12 @@ auto FilmLibrary::sourceOf(const std::string& name) -> std::optional<Source> {
   return std::nullopt;
 }
 
+std::vector<fs::path> FilmLibrary::Source::files() const {
+  std::vector<fs::path> all = furtherFiles;
+  all.insert(all.begin(), file);
+  return all;
+}
+
 // Players go by the bytes and not by the ending, and a download of one segment merges nothing.
 bool FilmLibrary::staysUncut(const Source& source) const {
   return !source.facts.canBeCut || !source.furtherFiles.empty() ||
@@ -130,10 +136,8 @@ bool FilmLibrary::staysUncut(const Source& source) const {
 
 std::optional<std::vector<Segment>> FilmLibrary::segmentsOf(const Source& source) {
   if (staysUncut(source)) {
-    std::vector<fs::path> files = source.furtherFiles;
-    files.insert(files.begin(), source.file);
     std::vector<Segment> segments;
-    for (const fs::path& file : files) {
+    for (const fs::path& file : source.files()) {
       const int64_t length = factsOf(file).value_or(FilmFacts()).milliseconds;
       segments.push_back({file, static_cast<int64_t>(fs::file_size(file)), length});
     }
@@ -164,16 +168,15 @@ std::shared_ptr<const Film> FilmLibrary::find(const std::string& name) {
   for (const Segment& further : std::span(*segments).subspan(1)) {
     if (!source->furtherFiles.empty()) length += further.milliseconds;
   }
-  return std::make_shared<const Film>(Film{name, id, containerOf(source->file), facts.width,
-                                           facts.height, length, std::move(*segments),
-                                           staysUncut(*source)});
+  return std::make_shared<const Film>(
+      Film{name, id, containerOf(source->file), facts.width, facts.height, length,
+           std::move(*segments), source->isSample ? std::vector<fs::path>() : source->files()});
 }
 
 std::optional<fs::path> FilmLibrary::playlist(const std::string& name) {
   const auto source = sourceOf(name);
-  if (!source || staysUncut(*source)) return std::nullopt;
-  return (source->isSample ? mSamples : mCuts)
-      .get(source->version + "-playlist", std::bind_front(cutPlaylist, source->file));
+  if (!source || !source->isSample) return std::nullopt;
+  return mSamples.get(source->version + "-playlist", std::bind_front(cutPlaylist, source->file));
 }
 
 std::optional<fs::path> FilmLibrary::ownPoster(const Video& video, const Shape& shape) {

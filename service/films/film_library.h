@@ -38,7 +38,7 @@ class FilmLibrary {
   std::vector<std::string> filmNames(const Entry& entry) const;
   // Null for a name that is no film's, or when it can't be cut.
   std::shared_ptr<const Film> find(const std::string& name);
-  // The folder of the film's HLS playlist. An uncut film has none.
+  // The folder of a sample's HLS playlist. Many of the user's films would lose a track in one.
   std::optional<std::filesystem::path> playlist(const std::string& name);
 
   // These two cut nothing.
@@ -56,6 +56,8 @@ class FilmLibrary {
     FilmFacts facts;
     bool isSample;
     std::vector<std::filesystem::path> furtherFiles = {};
+
+    std::vector<std::filesystem::path> files() const;
   };
 
   std::optional<Source> sourceOf(const std::string& name);

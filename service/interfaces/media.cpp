@@ -36,8 +36,14 @@ std::string mediaAddress(const Question& question, const std::string& key) {
          "?film=" + found->film->id;
 }
 
+// A segment, or "NAME/film" for the user's own file.
 Answer media(const Question& question) {
-  const auto found = findSegment(question.films, question.rest.substr(0, question.rest.rfind('.')));
+  const std::string key = question.rest.substr(0, question.rest.rfind('.'));
+  if (key.ends_with(kWholeFilm)) {
+    const auto film = question.films.find(key.substr(0, key.size() - kWholeFilm.size()));
+    return film && !film->files.empty() ? Answer{.files = film->files} : notFound();
+  }
+  const auto found = findSegment(question.films, key);
   return found ? fileAnswer(found->film->segments[found->number].file) : notFound();
 }
 

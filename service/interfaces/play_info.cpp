@@ -64,6 +64,15 @@ Json::Value describeSegment(const Question& question, const Film& film, size_t n
   return value;
 }
 
+// Renderers take a file as well as a playlist.
+std::string castAddress(const Question& question, const Film& film) {
+  if (film.files.empty()) {
+    return question.baseAddress + "/playlist/" + film.name + "/" + kPlaylistFile;
+  }
+  return question.baseAddress + "/media/" + percentEncoded(film.name).append(kWholeFilm) +
+         percentEncoded(film.files[0].extension().native());
+}
+
 Json::Value describeStream(const Question& question, const Entry& entry, const Film& film) {
   Json::Value stream;
   stream["stream_type"] = streamType(film.container, film.height);
@@ -74,10 +83,7 @@ Json::Value describeStream(const Question& question, const Entry& entry, const F
   stream["height"] = film.height;
   stream["milliseconds_video"] = film.milliseconds;
   stream["stream_ext"]["subtitle_lang"] = "none";
-  // Only casting uses it, and a renderer takes a file as well as a playlist.
-  stream["m3u8_url"] = film.isUncut
-                           ? mediaAddress(question, segmentKey(film, 0))
-                           : question.baseAddress + "/playlist/" + film.name + "/" + kPlaylistFile;
+  stream["m3u8_url"] = castAddress(question, film);
   int64_t size = 0;
   for (size_t number = 0; number < film.segments.size(); ++number) {
     stream["segs"].append(describeSegment(question, film, number));

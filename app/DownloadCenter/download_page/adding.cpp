@@ -126,7 +126,11 @@ void Page::addVideo(const QVariantMap& request, const QVariantMap& info, int64_t
   const QString title = info["title"].toString();
   const QString url = creatDownloadUrl(asked("vid"), title, asked("fid"), asked("quality"));
   if (const VideoPtr known = searchDowanloadTask(url)) {
-    sendNotifMessage(*known, true);
+    if (known->state != task_states::kFinished || QFile::exists(known->file_path)) {
+      return sendNotifMessage(*known, true);
+    }
+    giveUpFile(known);  // the viewer has deleted it by other means
+    retry(known);
   } else if (!asked("fid").isEmpty()) {
     downloadFidVideo(url, asked("fid"), asked("episode"), asked("quality"), info);
   } else if (MVHD_stringValueForKey(info, "show_id").isEmpty() || standsAlone(request, total)) {

@@ -144,6 +144,16 @@ TEST_F(Downloads, PickedEpisodesBecomeOneRowAndPlayWhenFinished) {
   EXPECT_FALSE(mPage->showWndControl);
 }
 
+TEST_F(Downloads, AFilmDeletedByOtherMeansIsFetchedAnewWhenItIsAskedForAgain) {
+  add({samples::kFilm});
+  AWAIT(count(kFinished) == 1);
+  const QString file = mPage->videoArray[0]->file_path;
+  ASSERT_TRUE(QFile::remove(file));
+  add({samples::kFilm});
+  AWAIT(QFile::exists(file) && count(kFinished) == 1);
+  EXPECT_EQ(mPage->videoArray.size(), 1);
+}
+
 TEST_F(Downloads, GoOnAfterARestartWithWhatIsMissing) {
   addAndCatchRunning({samples::kPlainFilm});
   const pid_t daemon = daemonId();

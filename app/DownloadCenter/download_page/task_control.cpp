@@ -183,13 +183,17 @@ void Page::clickTaskButton(const TaskPtr& task) {
   if (!hasFile(*video)) {
     showAlertWithMessageText("亲～小维找不到该视频缓存请重试",
                              isEpisode ? showTaskCollection : downloadTaskCollection);
-    video->fail("");
-    if (const TaskPtr owner = video->task.lock()) owner->setTaskState(kFailed);
-    return;
+    return giveUpFile(video);
   }
   if (isEpisode) closeEpisodeWindow();  // first: while it is open, no other window gets the focus
   play(*video);
   MVJsonClient::sharedInstance()->reportPV("mac_download_vv");
+}
+
+// From then on a retry fetches it anew.
+void Page::giveUpFile(const VideoPtr& video) {
+  video->fail("");
+  if (const TaskPtr owner = video->task.lock()) owner->setTaskState(kFailed);
 }
 
 void Page::openEpisodeWindow(const TaskPtr& task) {

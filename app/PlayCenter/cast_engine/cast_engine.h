@@ -57,6 +57,7 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   void changeVolume(double fraction) override;
   void stop() override;
   void stopEx(bool stopRenderer) override;
+  void quit() override;
   void deInit() override;
 
   double duration() const override { return mCast.total; }

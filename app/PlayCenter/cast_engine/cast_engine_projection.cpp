@@ -3,15 +3,19 @@
 #include <QUrlQuery>
 
 #include <cmath>
+#include <future>
 
 #include "app/PlayCenter/cast_engine/cast_engine.h"
 #include "app/PlayCenter/cast_engine/cast_metadata.h"
 #include "app/PlayCenter/cast_support/cast_defaults.h"
 #include "app/PlayCenter/cast_support/vantor_manager.h"
+#include "app/PlayCenter/cast_support/wireless_utility.h"
 #include "common/osal/truncated.h"
 #include "sdk/values/safe_value.h"
 
 namespace {
+
+constexpr std::chrono::seconds kPatienceAtQuit{2};
 
 int64_t millisecondsOf(double seconds) { return Truncated(seconds * 1000); }
 
@@ -192,6 +196,16 @@ void MXCoreMultiScreevIzudirInternal::stopEx(bool stopRenderer) {
   if (uuid.isNull()) return;
   const auto nothing = [](auto...) {};  // but the next cast to this renderer waits for it
   player->stop(holdingTurn<>(uuid, nothing), holdingTurn<int>(uuid, nothing));
+}
+
+// It would play on until its buffer is empty. A film from elsewhere goes on.
+void MXCoreMultiScreevIzudirInternal::quit() {
+  const bool isFromHere = QUrl(curPlayingUrl).host() == MXCoreWirelessUtility::getIPAddress();
+  if (!mMayRendererPlay || !isFromHere) return;
+  deInit();
+  const auto answered = std::make_shared<std::promise<void>>();
+  player->stop([answered] { answered->set_value(); }, [answered](int) { answered->set_value(); });
+  answered->get_future().wait_for(kPatienceAtQuit);
 }
 
 void MXCoreMultiScreevIzudirInternal::deInit() {

@@ -376,6 +376,17 @@ TEST_F(Cast, AFileIsOpenToItsRendererWhileThatPlaysIt) {
   cast(tv, 0, "online");
   ASSERT_TRUE(shows(Overlay::kCasting));
   EXPECT_EQ(fetch(), "");
+
+  const auto stops = [&] {
+    return std::ranges::count_if(tv.actions(), [](auto& a) { return a.starts_with("Stop"); });
+  };
+  const auto before = stops();
+  engine.quit();
+  EXPECT_EQ(stops(), before) << "a film from elsewhere goes on without the program";
+  ASSERT_TRUE(castFile());
+  const auto beforeQuit = stops();
+  engine.quit();
+  EXPECT_EQ(stops(), beforeQuit + 1);
 }
 
 TEST_F(Cast, ARendererThatNeverSaysStoppedIsLeftAloneAfterTheLastVideo) {
@@ -386,16 +397,16 @@ TEST_F(Cast, ARendererThatNeverSaysStoppedIsLeftAloneAfterTheLastVideo) {
   EXPECT_THAT(tv.actions(), testing::Not(testing::Contains(testing::StartsWith("Stop"))));
 }
 
-TEST_F(Cast, OnlyARendererThatWouldPlayOnIsStoppedWhenAnotherTakesOver) {
+TEST_F(Cast, ARendererIsStoppedWhenAnotherTakesOver) {
   const ScriptedRenderer other(ssdpPort(), "Television", "Xiaomi");
   ASSERT_TRUE(isListed(other));
   cast(tv);
   ASSERT_TRUE(got(tv, "SetAVTransportURI"));
   cast(other);
   ASSERT_TRUE(got(other, "SetAVTransportURI"));
+  EXPECT_TRUE(got(tv, "Stop"));
   cast(tv);
   EXPECT_TRUE(got(other, "Stop"));
-  EXPECT_THAT(tv.actions(), testing::Not(testing::Contains(testing::StartsWith("Stop"))));
 }
 
 TEST_F(Cast, AnOpenPanelTakesLateArrivalsAndMarksThoseThatLeft) {

@@ -29,6 +29,7 @@ class MXCoreWirelessPlayer : public MXCoreCastingPlayer,
   // Only ends the events: the renderer plays on.
   void stop() override { mPlayer->stop(); }
   void stopEx(bool stopRenderer) override { mPlayer->stopEx(stopRenderer); }
+  void quit() { mPlayer->quit(); }
   using MXCoreCastingPlayer::seekToTime;
   void seekToTime(double seconds) override { mPlayer->seekTo(seconds); }
   void setVolume(float volume) override { mPlayer->changeVolume(volume); }

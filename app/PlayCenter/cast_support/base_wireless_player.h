@@ -75,6 +75,8 @@ class MXCoreBaseWirelessPlayer : public QObject {
   // Only ends the events: the renderer plays on.
   virtual void stop() {}
   virtual void stopEx(bool /*stopRenderer*/) {}
+  // The program ends. A renderer that plays a film from here is stopped.
+  virtual void quit() {}
   virtual void retryPlay() {}
   virtual void seekTo(double) {}
   // From 0 to 1.

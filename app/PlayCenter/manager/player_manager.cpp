@@ -146,6 +146,7 @@ void PlayerManager::addListener() {
 void PlayerManager::destructor() {
   mPlayerWC->window()->close();
   stopPlayer();
+  if (mPlayerModel.isWireless) castPlayer()->quit();
   qInfo("PlayerManager：%s", __func__);
 }
 

@@ -9,7 +9,9 @@
 
 namespace {
 constexpr char kTrackScheme[] = "track:";
-}
+// In bytes. QSaveFile appends seven to the file that it writes.
+constexpr qsizetype kMaxNameSize = 255 - 7;
+}  // namespace
 
 OfferedSubtitle subtitleLike(const QList<OfferedSubtitle>& offered, const OfferedSubtitle& chosen) {
   for (const OfferedSubtitle& each : offered) {
@@ -59,6 +61,8 @@ QString pathBeside(const QString& film, int number, const OfferedSubtitle& subti
   const QString type = '.' + QFileInfo(QUrl(subtitle.url).path()).suffix();
   QString name = subtitle.name.endsWith(type) ? subtitle.name : subtitle.name + type;
   name.replace('/', '_');
-  return file.dir().filePath(
-      QString("%1.%2.%3").arg(file.completeBaseName(), QString::number(number), name));
+  const QString start = file.completeBaseName() + '.' + QString::number(number) + '.';
+  // The end of a name tells the language.
+  while (QFile::encodeName(start + name).size() > kMaxNameSize && name != type) name.remove(0, 1);
+  return file.dir().filePath(start + name);
 }

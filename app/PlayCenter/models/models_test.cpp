@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <QFileInfo>
+
+#include "app/PlayCenter/models/film_subtitles.h"
 #include "app/PlayCenter/models/media_list_model.h"
 #include "app/PlayCenter/models/player_model.h"
 #include "sdk/values/text_additions.h"
@@ -45,4 +48,14 @@ TEST(PlayerMediaListModel, PlacesPagesWithGapsAndDownloadsWithout) {
   EXPECT_EQ(downloads.total, 1);
   EXPECT_EQ(downloads.videoVid(0), "b");
   EXPECT_EQ(downloads.videoInfo(0)["fid"], "9");
+}
+
+TEST(FilmSubtitles, FitBesideAFilmWithALongName) {
+  const QString title(60, u'片');
+  const QString path =
+      pathBeside("/films/" + title + ".qvx", 0, {title + ".zh.srt", "http://films/a.srt"});
+  const QString name = QFileInfo(path).fileName();
+  EXPECT_LT(name.toUtf8().size(), 250);
+  EXPECT_TRUE(name.startsWith(title + ".0.")) << path.toStdString();
+  EXPECT_TRUE(name.endsWith("片.zh.srt")) << path.toStdString();
 }
