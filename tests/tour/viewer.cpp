@@ -49,8 +49,9 @@ void Viewer::insist(const std::string& what, const std::function<void()>& action
   require(what, false);
 }
 
-// The answer to the first may overtake the events that came with it.
+// The answer to the first ping may overtake the events that came with it.
 void Viewer::letTheClientCatchUp() const {
+  require("the window manager answers", screen.awaitWindowManager(kPatience));
   for (int round = 0; round < 2; ++round) {
     require("the client answers",
             screen.ping(mWindow, kPatience) || screen.frame(mWindow).width == 0);
