@@ -22,7 +22,9 @@ Catalogue::Catalogue(std::vector<Title> ownTitles, OwnFolder ownFolder)
     SearchText& text =
         mSearchTexts.emplace_back(folded(title.name) + "\n" + folded(title.genre) + "\n" +
                                   title.category.name + "\n" + folded(title.shelves));
-    for (const Video& video : title.videos) text.videos.push_back(folded(video.name));
+    // A file is also known by its own name, whatever its folder has made of that.
+    for (const Video& video : title.videos)
+      text.videos.push_back(folded(video.name) + "\n" + folded(video.file.stem().native()));
   }
   // These never take the place of an id.
   for (const Title& title : mTitles) {

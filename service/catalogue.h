@@ -114,7 +114,8 @@ class Catalogue {
   // The id of a show or a playlist gives its first video. A video of the user's is also found by
   // its file's name, without the ending.
   std::optional<Entry> find(const std::string& id) const;
-  // Titles with the words in their name or genre, and such videos of the others.
+  // Titles with the words in their name or genre, and of the others the videos with the words in
+  // their own or their file's name.
   std::vector<Hit> search(const std::string& words) const;
 
  private:

@@ -137,8 +137,9 @@ TEST_F(Interfaces, TheHomePageBeginsWithTheNewestFilmThatTheViewerHasNotSeen) {
 }
 
 TEST_F(Interfaces, ASearchIgnoresCaseAccentsAndDotsAndKnowsEveryVideoAndFolder) {
-  for (const char* name : {"10.Things.mkv", "Сталкер.mp4", "Le Fabuleux Destin d’Amélie.mp4",
-                           "Show/S01E01 Pilot.mp4", "Show/S01E02 Zażółć.mp4", "Horror/Ring.rmvb"}) {
+  for (const char* name :
+       {"10.Things.mkv", "Сталкер.mp4", "Le Fabuleux Destin d’Amélie.mp4", "Show/S01E01 Pilot.mp4",
+        "Show/S01E02 Zażółć.mp4", "Norway 2019/Old Harbour.mp4", "Horror/Ring.rmvb"}) {
     create_directories((mFilms / name).parent_path());
     copy_file(support::mediaFile(), mFilms / name);
   }
@@ -154,7 +155,8 @@ TEST_F(Interfaces, ASearchIgnoresCaseAccentsAndDotsAndKnowsEveryVideoAndFolder) 
                {"Ａｍｅｌｉｅ", "Amélie"},
                {"pilot", "Show 第1季 第1集 Pilot"},
                {"zazolc", "Zażółć"},
-               {"horror", "Ring"}};
+               {"horror", "Ring"},
+               {"old harbour", "Norway 2019"}};
   for (const auto& c : cases) {
     const std::string page = get("/search/q_" + encoded(c.words)).body;
     EXPECT_THAT(page, testing::AllOf(HasSubstr("找到 1 部影片"), HasSubstr(c.found))) << c.words;

@@ -17,6 +17,7 @@ constexpr Point kRefresh{1112, 31};  // while nobody is signed in
 constexpr Point kSignIn{1185, 31};
 constexpr Point kSignOut{1212, 195};
 constexpr Area kAvatar{1176, 23, 16, 16};
+constexpr Point kOwnChannel{45, 117};
 constexpr Point kFilmChannel{45, 194};
 constexpr Point kDiscoverChannel{45, 345};
 constexpr Point kAllFilms{272, 86};
@@ -28,6 +29,7 @@ constexpr Area kHomePosters[] = {{200, 120, 600, 200},
                                  {880, 465, 120, 70},
                                  {1065, 625, 150, 70}};
 constexpr Area kChannelPosters[] = {{140, 670, 150, 60}, {695, 520, 150, 200}};
+constexpr Area kFirstOwnPoster{150, 510, 140, 120};
 constexpr Area kFilterRows{700, 160, 250, 160};
 constexpr Area kFilterPosters[] = {{140, 400, 150, 180}, {695, 400, 150, 180}};
 constexpr Area kFirstSearchHit{165, 230, 140, 120};
@@ -47,11 +49,17 @@ constexpr Point kQuality{788, 520};
 constexpr Point kSubtitles{851, 520};  // of a local file
 constexpr Point kFullScreen{936, 520};
 constexpr Area kProgressBar{9, 496, 942, 1};
+constexpr Point onProgressBar(double share) {
+  return {kProgressBar.x + static_cast<int>(kProgressBar.width * share), kProgressBar.y};
+}
 constexpr Area kCommentBand{0, 42, 960, 40};
 constexpr Area kLandscape{40, 300, 240, 120};
 constexpr Area kSubtitleBand{280, 425, 380, 60};
 constexpr Point kFirstRenderer{480, 229};
 constexpr Point kLeaveCast{480, 302};
+// After a refusal.
+constexpr Area kCastAlert{352, 222, 24, 24};
+constexpr Point kRetryCast{409, 302};
 
 // In their popovers.
 constexpr Point kBestQuality{787, 408};

@@ -121,6 +121,16 @@ void Screen::send(WindowId to, WindowId about, const char* type, std::vector<lon
   XSync(mDisplay, False);
 }
 
+bool Screen::awaitWindowManager(std::chrono::milliseconds limit) const {
+  // It answers this question even for a window that is never shown.
+  const WindowId window = XCreateSimpleWindow(mDisplay, root(), 0, 0, 1, 1, 0, 0, 0);
+  send(root(), window, "_NET_REQUEST_FRAME_EXTENTS", {});
+  const bool answered =
+      support::waitUntil([&] { return !property(window, "_NET_FRAME_EXTENTS").empty(); }, limit);
+  XDestroyWindow(mDisplay, window);
+  return answered;
+}
+
 std::optional<std::chrono::milliseconds> Screen::ping(WindowId window,
                                                       std::chrono::milliseconds limit) const {
   const auto question = static_cast<long>(XInternAtom(mDisplay, "_NET_WM_PING", False));

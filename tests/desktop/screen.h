@@ -38,6 +38,9 @@ class Screen {
   // What a viewer sees there, so also what lies above the window.
   Picture look(WindowId window, Area area) const;
 
+  // Until the window manager has handled what came before. It holds back each click for a moment,
+  // and keys would overtake that. False after the limit.
+  bool awaitWindowManager(std::chrono::milliseconds limit) const;
   // How long the window's program takes to get to an event that is sent now. Nothing when the
   // window goes, or after the limit.
   std::optional<std::chrono::milliseconds> ping(WindowId window,

@@ -125,7 +125,7 @@ void Stage::startSession() {
 }
 
 void Stage::addShow() const {
-  const fs::path show = mFolder / "films" / kShow;
+  const fs::path show = films() / kShow;
   create_directories(show);
   for (const int episode : {1, 2}) {
     copy_file(clockFilm(episode), show / ("Part " + std::to_string(episode) + ".mp4"));
@@ -136,10 +136,8 @@ void Stage::startService() {
   // Another program's connection may have the port for a moment.
   await("the service", [this] {
     try {
-      mService.emplace(service::ServiceOptions{.films = mFolder / "films",
-                                               .port = mServicePort,
-
-                                               .data = mFolder / "service"});
+      mService.emplace(service::ServiceOptions{
+          .films = films(), .port = mServicePort, .data = mFolder / "service"});
     } catch (const std::exception&) {
       return false;
     }

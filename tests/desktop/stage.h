@@ -31,6 +31,8 @@ class Stage {
   support::ScriptedRenderer& television() { return *mTelevision; }
   // All that the programs write lies below it; MIRVO_HOME is "mirvo" there.
   std::filesystem::path home() const { return mFolder / "home"; }
+  // The user's, which the service follows.
+  std::filesystem::path films() const { return mFolder / "films"; }
 
   // It comes back at the same address and with what viewers have left there.
   void startService();

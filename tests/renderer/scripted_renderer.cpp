@@ -214,6 +214,11 @@ void ScriptedRenderer::script(const std::string& action, HttpReply reply) {
   mScript[action] = std::move(reply);
 }
 
+void ScriptedRenderer::restore(const std::string& action) {
+  const std::lock_guard lock(mLock);
+  mScript.erase(action);
+}
+
 void ScriptedRenderer::set(const std::string& variable, const std::string& value) {
   const std::lock_guard lock(mLock);
   mVariables[variable] = value;

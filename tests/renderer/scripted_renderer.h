@@ -52,6 +52,7 @@ class ScriptedRenderer {
 
   // From now on the action gets this reply and has no effect.
   void script(const std::string& action, HttpReply reply);
+  void restore(const std::string& action);
   // Such as "TransportState", "RelTime", "TrackDuration" or "Volume". A new transport state is sent
   // to the subscriber.
   void set(const std::string& variable, const std::string& value);

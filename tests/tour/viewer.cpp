@@ -5,24 +5,33 @@
 #include <thread>
 
 #include "common/osal/hex_text.h"
+#include "tests/desktop/places.h"
 #include "tests/support/wait_until.h"
+#include "tests/tour/colours.h"
 
 namespace tour {
 namespace {
 
 using namespace std::chrono_literals;
-using Clock = std::chrono::steady_clock;
+namespace play_window = desktop::play_window;
 
-constexpr auto kPatience = 90s;
+constexpr auto kPatience = support::kGenerousLimit;
 constexpr auto kRepeatAfter = 10s;
 constexpr auto kBetweenLooks = 40ms;
 constexpr auto kStandstill = 1500ms;
 constexpr int kPicturesOfAMotion = 4;
+constexpr int kPixelsOfAText = 50;
+constexpr double kSlackSeconds = 2;  // whole seconds, and the width of a pixel on the progress bar
 
 }  // namespace
 
 void require(const std::string& what, bool holds) {
   if (!holds) throw std::runtime_error("it is not so that " + what);
+}
+
+bool wentOnFrom(double position, Clock::time_point since, double seen) {
+  const double passed = std::chrono::duration<double>(Clock::now() - since).count();
+  return seen > position - kSlackSeconds && seen < position + passed + kSlackSeconds;
 }
 
 bool Viewer::happensWithin(std::chrono::seconds limit, const Condition& happened) const {
@@ -49,8 +58,9 @@ void Viewer::insist(const std::string& what, const std::function<void()>& action
   require(what, false);
 }
 
-// The answer to the first may overtake the events that came with it.
+// The answer to the first ping may overtake the events that came with it.
 void Viewer::letTheClientCatchUp() const {
+  require("the window manager answers", screen.awaitWindowManager(kPatience));
   for (int round = 0; round < 2; ++round) {
     require("the client answers",
             screen.ping(mWindow, kPatience) || screen.frame(mWindow).width == 0);
@@ -108,6 +118,10 @@ void Viewer::choose(Point opener, Point inPopover) const {
   click(inPopover);
 }
 
+bool Viewer::shows(Area area, desktop::ColourTest colour) const {
+  return look(area).share(colour) > 0.6;
+}
+
 void Viewer::awaitMotion(Area area) const {
   desktop::Picture before;
   int pictures = 0;
@@ -142,6 +156,25 @@ double Viewer::awaitStandstill(int film) const {
     return Clock::now() - since > kStandstill;
   });
   return position;
+}
+
+void Viewer::seek(int film, double share) const {
+  const double before = awaitClock(film);
+  const auto clicked = Clock::now();
+  click(play_window::onProgressBar(share));
+  double seen = before;
+  await("the film leaves its place", [&] {
+    seen = awaitClock(film);
+    return !wentOnFrom(before, clicked, seen);
+  });
+  require("the film goes on where the bar was clicked, but at " + std::to_string(seen),
+          wentOnFrom(share * desktop::kClockFilmSeconds, clicked, seen));
+  awaitPlaying(film);
+}
+
+void Viewer::awaitSubtitle() const {
+  await("the subtitle is shown",
+        [&] { return look(play_window::kSubtitleBand).count(isRed) > kPixelsOfAText; });
 }
 
 bool Viewer::asked(const std::string& interface, const std::string& text) const {

@@ -11,10 +11,15 @@ namespace tour {
 using desktop::Area;
 using desktop::Point;
 using desktop::WindowId;
+using Clock = std::chrono::steady_clock;
 using Condition = std::function<bool()>;
 
 // Throws unless it holds.
 void require(const std::string& what, bool holds);
+
+// Whether a film that has gone on from `position`, at some time since `since`, can be where it was
+// seen.
+bool wentOnFrom(double position, Clock::time_point since, double seen);
 
 // Somebody at the stage, who works in one window at a time and is patient. What does not come about
 // in time, or the client's end while waiting for it, throws.
@@ -40,6 +45,7 @@ class Viewer {
   void awaitPopover() const;
 
   desktop::Picture look(Area area) const { return screen.look(mWindow, area); }
+  bool shows(Area area, desktop::ColourTest colour) const;
   void awaitMotion(Area area) const;
 
   // The first reading of that clock film.
@@ -47,6 +53,10 @@ class Viewer {
   void awaitPlaying(int film) const;
   // Where it stands.
   double awaitStandstill(int film) const;
+  // Clicks the progress bar there, and sees to it that the film goes on from there.
+  void seek(int film, double share) const;
+  // In red.
+  void awaitSubtitle() const;
   std::optional<desktop::ClockReading> clock() const { return readClock(screen, mWindow); }
 
   // Whether the service was asked, with that text in the decoded address or body.

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "tests/tour/viewer.h"
+
+namespace tour {
+
+// An evening with the program, which runs already. Each station goes on from where the one before
+// has ended.
+class Tour {
+ public:
+  explicit Tour(desktop::Stage& stage);
+
+  void browse();
+  void switchQualityAndLanguage();
+
+  void searchAndWatch();
+  void goOnFromPoster();
+  void goOnWithoutWait();
+
+  void comment();
+  void restartAndResume();
+  void downloadAndWatchOffline();
+
+  void findOwnFilm();
+  void openFileWithSubtitles();
+  void castAfterRefusal();
+
+  void quitWithoutATrace();
+
+ private:
+  void addComments();
+  void search(const std::string& words);
+  // Of the show.
+  void clickPoster();
+  // Leaves its first episode playing.
+  void openShow();
+  // Follows the first, and goes on from a place within it.
+  void playSecondEpisode();
+  void stopAndClose(int film);
+  void signIn();
+  // Leaves the first episode playing, from a place within it.
+  void watchSignedIn();
+  void quit();
+
+  desktop::Stage& mStage;
+  Viewer mViewer;
+  std::vector<std::string> mEpisodes;  // their video ids
+  service::Account mAccount;
+  double mStoppedAt = 0;  // seconds into the episode
+};
+
+}  // namespace tour
