@@ -144,7 +144,7 @@ std::vector<EpisodeName> countAll(const std::vector<std::string>& shown) {
   const size_t start = sharedStart(shown);
   // "01", "01-02" or "1of6".
   static const Pattern counted(
-      "^(?<number>\\d+)(?:-(?<last>\\d{1,4})(?!\\d)| ?of ?\\d+)?(?<title>.*)$");
+      "^(?<number>\\d+)(?:-(?<last>\\d{1,3})(?![a-z0-9])| ?of ?\\d+)?(?<title>.*)$");
 
   std::vector<EpisodeName> episodes;
   std::set<int> numbers;
@@ -238,7 +238,7 @@ std::optional<EpisodeName> seasonName(const std::string& name) {
       ") ?季"
       ")(?<title>.*)$");
   if (folded(name) == "specials") return EpisodeName{.season = 0};
-  const std::string shown = shownName(name);
+  const std::string shown = withoutMakers(shownName(name));
   const auto match = pattern.match(shown);
   return match ? std::optional(readMatch(match)) : std::nullopt;
 }
