@@ -216,8 +216,8 @@ std::optional<EpisodeName> episodeName(const std::string& name) {
       ")(?<title>.*)$");
   // "[Makers] Show - 02 [1080p]" or "[Makers] Show [02][1080p]".
   static const Pattern animation(
-      "^(?:\\[(?<show>[^\\]]+)\\]|(?<show>.*[^ ])) ?(?:- "
-      "(?<number>\\d{2,4})(?:v\\d)?|\\[(?<number>\\d{2,4})(?:v\\d)?\\])"
+      "^(?:\\[(?<show>[^\\]]+)\\]|(?<show>.*[^ ])) ?"
+      "(?:- (?<number>\\d{2,4})(?:v\\d)?|\\[(?<number>\\d{2,4})(?:v\\d)?\\])"
       "(?= ?[\\[(]|$)");
   const std::string shown = shownName(name), bare = withoutMakers(shown);
   if (const auto match = pattern.match(bare)) return readMatch(match);
@@ -227,6 +227,7 @@ std::optional<EpisodeName> episodeName(const std::string& name) {
 }
 
 std::optional<EpisodeName> seasonName(const std::string& name) {
+  // "2. Staffel", but neither "1-2 сезоны" nor "2 сезона", which tell how many there are.
   static const Pattern pattern(
       "^(?<show>.*?)(?:"
       "(?<![a-z0-9])(?:series|" SEASON
