@@ -1,4 +1,6 @@
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <future>
@@ -242,13 +244,28 @@ TEST_F(Service, AFilmThatWasStillOnItsWayGetsANewPicture) {
 TEST(Ffmpeg, KeepsNoProgramFromEnding) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto end = [] {
-    auto work = std::async(std::launch::async, [] {
-      return runFfmpeg("/", {"-re", "-f", "lavfi", "-i", "nullsrc", "-t", "30", "-f", "null", "-"});
-    });
-    stopFfmpeg();
-    std::_Exit(work.get() ? 1 : 0);
+    const auto stopOnceItRuns = [] {
+      stopFfmpeg();
+      return false;
+    };
+    std::_Exit(runFfmpeg("/",
+                         {"-re", "-f", "lavfi", "-i", "nullsrc", "-t", "30", "-f", "null", "-"},
+                         stopOnceItRuns));
   };
   EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
+}
+
+TEST(Ffmpeg, IsWaitedForWhenNoFurtherFileCanBeOpened) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto run = [] {
+    alarm(20);
+    const rlimit few{64, 64};
+    setrlimit(RLIMIT_NOFILE, &few);
+    while (dup(STDERR_FILENO) >= 0) {
+    }
+    std::_Exit(!runFfmpeg("/", {"-f", "lavfi", "-i", "nullsrc", "-t", "1", "-f", "null", "-"}));
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(Service, APlaylistUnderAFilmsNameLeadsNowhere) {

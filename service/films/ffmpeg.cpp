@@ -89,14 +89,14 @@ bool runFfmpeg(const std::filesystem::path& folder, std::vector<std::string> arg
   posix_spawn_file_actions_destroy(&files);
   if (error != 0) return false;
 
+  // Without its descriptor, as when too many files are open, the wait only takes longer.
   pollfd end{pidfd_open(child, 0), POLLIN, 0};
-  while (poll(&end, 1, kAskEachMs) == 0) {
-    if (isStopped || (isHopeless && isHopeless())) kill(child, SIGKILL);
-  }
-  close(end.fd);
   int status = -1;
-  while (waitpid(child, &status, 0) < 0 && errno == EINTR) {
+  while (waitpid(child, &status, WNOHANG) == 0) {
+    const bool isRunning = poll(&end, 1, kAskEachMs) == 0;
+    if (isRunning && (isStopped || (isHopeless && isHopeless()))) kill(child, SIGKILL);
   }
+  if (end.fd >= 0) close(end.fd);
   return status == 0;
 }
 

@@ -144,7 +144,7 @@ std::vector<EpisodeName> countAll(const std::vector<std::string>& shown) {
   const size_t start = sharedStart(shown);
   // "01", "01-02" or "1of6".
   static const Pattern counted(
-      "^(?<number>\\d+)(?:-(?<last>\\d{1,4})(?!\\d)| ?of ?\\d+)?(?<title>.*)$");
+      "^(?<number>\\d+)(?:-(?<last>\\d{1,3})(?![a-z0-9])| ?of ?\\d+)?(?<title>.*)$");
 
   std::vector<EpisodeName> episodes;
   std::set<int> numbers;
@@ -209,14 +209,15 @@ std::optional<EpisodeName> episodeName(const std::string& name) {
       "(?![a-z0-9])|"
       "(?<![a-z0-9])season (?<season>\\d{1,2})[ ,-]*episode (?<number>\\d{1,4})(?![a-z0-9])|"
       "(?:第 ?(?<season>" NUMERAL ") ?季 ?)?第 ?(?<number>" NUMERAL
-      ")(?: ?[-~、至到] ?(?<last>" NUMERAL "))? ?[集话話期回]|"
+      ")(?: ?集? ?[-~、至到] ?第? ?(?<last>" NUMERAL "))? ?[集话話期回]|"
       "(?<![a-z0-9])(?:ep?|(?:ep|episode|folge|серия) )(?<number>\\d{1,3})" FURTHER("ep?")
       "(?![a-z0-9])|"
       "(?<![a-z0-9])(?<number>\\d{1,3}) (?:серия)"
       ")(?<title>.*)$");
   // "[Makers] Show - 02 [1080p]" or "[Makers] Show [02][1080p]".
   static const Pattern animation(
-      "^(?<show>.*[^ ]) ?(?:- (?<number>\\d{2,4})(?:v\\d)?|\\[(?<number>\\d{2,4})(?:v\\d)?\\])"
+      "^(?:\\[(?<show>[^\\]]+)\\]|(?<show>.*[^ ])) ?"
+      "(?:- (?<number>\\d{2,4})(?:v\\d)?|\\[(?<number>\\d{2,4})(?:v\\d)?\\])"
       "(?= ?[\\[(]|$)");
   const std::string shown = shownName(name), bare = withoutMakers(shown);
   if (const auto match = pattern.match(bare)) return readMatch(match);
@@ -226,18 +227,19 @@ std::optional<EpisodeName> episodeName(const std::string& name) {
 }
 
 std::optional<EpisodeName> seasonName(const std::string& name) {
+  // "2. Staffel", but neither "1-2 сезоны" nor "2 сезона", which tell how many there are.
   static const Pattern pattern(
       "^(?<show>.*?)(?:"
       "(?<![a-z0-9])(?:series|" SEASON
       ") ?(?<season>\\d{1,2})(?![a-z0-9])|"
-      "(?<![a-z0-9])(?<season>\\d{1,2})(?:\\.|ª|st|nd|rd|th|-?й)? ?" SEASON
-      "(?![a-z0-9])|"
+      "(?<![a-z0-9-]|\\d - )(?<season>\\d{1,2})(?:\\.|ª|st|nd|rd|th|-?й)? ?" SEASON
+      "(?![a-zа-я0-9])|"
       "(?<![a-z0-9])s(?<season>\\d{1,2})(?![a-z0-9])|"
       "第 ?(?<season>" NUMERAL
       ") ?季"
       ")(?<title>.*)$");
   if (folded(name) == "specials") return EpisodeName{.season = 0};
-  const std::string shown = shownName(name);
+  const std::string shown = withoutMakers(shownName(name));
   const auto match = pattern.match(shown);
   return match ? std::optional(readMatch(match)) : std::nullopt;
 }
@@ -319,13 +321,18 @@ bool isCameraName(const std::string& name) {
 }
 
 bool isCameraFolder(const std::string& name) {
-  static const Pattern camera("^(?:dcim|private|avchd|bdmv|stream|\\d{3}(?:[a-z]{5}| [a-z]{4}))$");
-  return camera.isIn(folded(name));
+  static const Pattern camera(
+      "^(?:dcim|private|avchd|bdmv|stream|m4root|clip|mp_root|\\d{3}[a-z_][a-z0-9_]{4})$");
+  return camera.isIn(name);
 }
 
-bool isDiscName(const std::string& name) {
-  static const Pattern disc("^(?:dis[ck]|cd|dvd) ?\\d*$");
-  return disc.isIn(folded(name));
+bool isPartName(const std::string& name) {
+  static const Pattern part(
+      "^(?:(?:dis[ck]|cd|dvd) ?\\d*|"
+      "(?:part|teil|chapter|kapitel|section|module|unit|week|day|lesson) ?\\d+(?!\\d).*|"
+      "第 ?" NUMERAL " ?[章节部课].*)$");
+  const auto season = seasonName(name);
+  return part.isIn(folded(name)) || (season && season->show.empty());
 }
 
 bool hasYear(const std::string& name) { return !yearIn(name).empty(); }

@@ -43,8 +43,8 @@ bool isBareFileName(const std::string& name);
 bool isCameraName(const std::string& name);
 // "DCIM", "100CANON" …: a camera's own.
 bool isCameraFolder(const std::string& name);
-// "Disc 2"
-bool isDiscName(const std::string& name);
+// "Disc 2", "Week 3 Loops", "第3章" …: tells nothing without the folder around it.
+bool isPartName(const std::string& name);
 bool isSubtitleFolder(const std::string& name);
 bool hasYear(const std::string& name);
 

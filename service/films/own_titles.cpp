@@ -68,17 +68,17 @@ bool isDisc(const Folder& folder) {
           }));
 }
 
-bool holdsDisc(const Folder& folder) {
-  return std::ranges::any_of(folder.folders, [](const auto& inner) {
-    return isDisc(inner.second) || holdsDisc(inner.second);
-  });
+bool holdsOnlyDiscs(const Folder& folder) {
+  return folder.files.empty() && std::ranges::all_of(folder.folders, [](const auto& inner) {
+           return isDisc(inner.second) || holdsOnlyDiscs(inner.second);
+         });
 }
 
 // As "Show S01-S03" does.
-bool holdsFurtherSeasons(const Folder& folder, const EpisodeName& season) {
+bool holdsOtherSeasons(const Folder& folder, const EpisodeName& season) {
   return std::ranges::any_of(folder.folders, [&](const auto& inner) {
-    const auto further = seasonName(inner.second.name);
-    return further && further->season > season.season;
+    const auto other = seasonName(inner.second.name);
+    return other && other->season != 0 && other->season != season.season;
   });
 }
 
@@ -134,21 +134,37 @@ std::vector<std::string> stemsOf(const std::vector<const OwnFile*>& files) {
   return stems;
 }
 
-// All that a season's folder holds.
-Parts seasonOf(const Folder& folder, std::optional<int> season) {
+bool startsAlike(const std::string& a, const std::string& b) {
+  const std::string first = folded(a), second = folded(b);
+  return first.starts_with(second) || second.starts_with(first);
+}
+
+// "Free Sample" is a film, unless it lies beside "Free".
+NameKind kindBeside(const std::vector<const OwnFile*>& files, const OwnFile& file) {
+  const std::string name = shownName(stemOf(file));
+  const NameKind kind = kindOfFile(name);
+  if (kind != NameKind::kSample || folded(name).starts_with("sample")) return kind;
+  const size_t end = name.find_last_of(" -");
+  if (name[end] == '-') return kind;
+  const std::string film = name.substr(0, end);
+  const bool hasFilm = std::ranges::any_of(files, [&](const OwnFile* other) {
+    return other != &file && startsAlike(shownName(stemOf(*other)), film);
+  });
+  return hasFilm ? kind : NameKind::kFilm;
+}
+
+// All that the folder of a season or an episode holds, but for samples.
+Parts partsOf(const Folder& folder, const EpisodeName& called) {
+  const std::vector<const OwnFile*> files = allBelow(folder);
   std::vector<const OwnFile*> films, extras;
-  for (const OwnFile* file : allBelow(folder)) {
+  for (const OwnFile* file : files) {
     const std::string stem = stemOf(*file);
     const std::string inside = fs::path(file->path).parent_path().filename();
-    const bool isInner = inside != folder.name;
-    if (episodeName(stem)) {
-      films.push_back(file);
-    } else if (kindOfFile(stem) != NameKind::kSample &&
-               !(isInner && kindOfFolder(inside) == NameKind::kSample)) {
-      const bool isExtra = kindOfFile(stem) == NameKind::kExtra ||
-                           (isInner && kindOfFolder(inside) == NameKind::kExtra);
-      (isExtra ? extras : films).push_back(file);
-    }
+    const NameKind around = inside == folder.name ? NameKind::kFilm : kindOfFolder(inside);
+    const NameKind kind = kindBeside(files, *file);
+    if (kind == NameKind::kSample || around == NameKind::kSample) continue;
+    const bool isExtra = kind == NameKind::kExtra || around == NameKind::kExtra;
+    (isExtra && !episodeName(stem) ? extras : films).push_back(file);
   }
   const std::vector<EpisodeName> counted = countedNames(stemsOf(films));
   Parts parts;
@@ -156,16 +172,14 @@ Parts seasonOf(const Folder& folder, std::optional<int> season) {
     const std::string stem = stemOf(*films[i]);
     Part part{films[i], episodeName(stem).value_or(EpisodeName{.title = shownName(stem)})};
     if (!part.name.number && !counted.empty() && counted[i].number) part.name = counted[i];
-    if (!part.name.season) part.name.season = season;
+    // "Show 第1-10集" may hold ten files.
+    const bool tellsItself = called.last && part.name.number;
+    if (called.number && !tellsItself) part.name = called;
+    if (!part.name.season) part.name.season = called.season;
     parts.push_back(part);
   }
   append(parts, extrasOf(extras));
   return parts;
-}
-
-bool startsAlike(const std::string& a, const std::string& b) {
-  const std::string first = folded(a), second = folded(b);
-  return first.starts_with(second) || second.starts_with(first);
 }
 
 // A folder's name is mostly the tidier one, but may tell of something else.
@@ -178,11 +192,15 @@ std::string filmTitle(const Folder& folder, const std::string& called, const Own
 }
 
 // How the titles of the folders in one are called: "Disc 2" and "02 Basics" tell nothing without
-// the folder around them, and a camera's folders nothing at all.
+// the folder around them, "Rocky 2" does, and a camera's folders tell nothing at all.
 std::map<const Folder*, std::string> calledIn(const Folder& folder, const std::string& called) {
   const bool tells = !called.empty() && !isShelfName(folder.name);
   std::vector<std::string> names;
-  for (const auto& [key, inner] : folder.folders) names.push_back(inner.name);
+  std::map<std::string, int> uses;
+  for (const auto& [key, inner] : folder.folders) {
+    names.push_back(inner.name);
+    ++uses[titleName(inner.name)];
+  }
   const std::vector<EpisodeName> counted = countedNames(names);
   const bool countOn =
       std::ranges::any_of(counted, [](const auto& name) { return name.number == 1; });
@@ -190,10 +208,12 @@ std::map<const Folder*, std::string> calledIn(const Folder& folder, const std::s
   std::map<const Folder*, std::string> result;
   for (const auto& [key, inner] : folder.folders) {
     std::string& name = result[&inner] = titleName(inner.name);
+    if (uses[name] > 1) name = shownName(inner.name);
     if (!tells) continue;
     if (isCameraFolder(inner.name)) {
       name = called;
-    } else if (countOn || isDiscName(inner.name)) {
+    } else if (isPartName(inner.name) ||
+               (countOn && folded(name).find_first_of("0123456789") == 0)) {
       name = called + " " + name;
     }
   }
@@ -264,29 +284,17 @@ class Shelves {
   std::vector<Title> mTitles;
 };
 
-// "Free Sample" is a film, unless it lies beside "Free".
-NameKind kindBeside(const std::vector<const OwnFile*>& files, const OwnFile& file) {
-  const std::string name = shownName(stemOf(file));
-  const NameKind kind = kindOfFile(name);
-  if (kind != NameKind::kSample || folded(name).starts_with("sample")) return kind;
-  const std::string film = name.substr(0, name.find_last_of(" -"));
-  const bool hasFilm = std::ranges::any_of(files, [&](const OwnFile* other) {
-    return other != &file && startsAlike(shownName(stemOf(*other)), film);
-  });
-  return hasFilm ? kind : NameKind::kFilm;
-}
-
 Shelves::Content Shelves::sortOut(const Folder& folder) {
   Content content;
   std::vector<const OwnFile*> files = folder.files, samples;
   sortNaturally(files);
   for (const OwnFile* file : files) {
-    const std::string stem = stemOf(*file);
-    if (const auto episode = episodeName(stem)) {
+    const NameKind kind = kindBeside(files, *file);
+    const auto episode = episodeName(stemOf(*file));
+    if (episode && kind != NameKind::kSample) {
       content.show(episode->show).push_back({file, *episode});
       continue;
     }
-    const NameKind kind = kindBeside(files, *file);
     (kind == NameKind::kFilm    ? content.films
      : kind == NameKind::kExtra ? content.extras
                                 : samples)
@@ -294,29 +302,22 @@ Shelves::Content Shelves::sortOut(const Folder& folder) {
   }
   for (const auto& [key, inner] : folder.folders) {
     if (isDisc(inner)) continue;
-    if (holdsDisc(inner)) {
+    if (kindOfFolder(inner.name) == NameKind::kFilm && holdsOnlyDiscs(inner)) {
       content.others.push_back(&inner);
       continue;
     }
     const auto episode = episodeName(inner.name);
-    const auto season = episode ? std::nullopt : seasonName(inner.name);
-    if (season && holdsFurtherSeasons(inner, *season)) {
-      content.others.push_back(&inner);
-    } else if (season) {
-      append(content.show(season->show), seasonOf(inner, season->season));
-    } else if (episode) {
-      Parts parts = seasonOf(inner, episode->season);
-      for (Part& part : parts) {
-        if (!part.isExtra) part.name = *episode;
-      }
-      append(content.show(episode->show), parts);
-    } else if (kindOfFolder(inner.name) == NameKind::kExtra) {
-      content.extraFolders.push_back(&inner);
-    } else if (kindOfFolder(inner.name) == NameKind::kFilm) {
-      content.others.push_back(&inner);
-    } else {
+    const auto season = episode ? episode : seasonName(inner.name);
+    const bool isPart = season && !holdsOtherSeasons(inner, *season);
+    const Parts parts = isPart ? partsOf(inner, *season) : Parts();
+    const NameKind kind = kindOfFolder(inner.name);
+    if (!parts.empty()) {
+      append(content.show(season->show), parts);
+    } else if (isPart || kind == NameKind::kSample) {
       const auto more = allBelow(inner);
       samples.insert(samples.end(), more.begin(), more.end());
+    } else {
+      (kind == NameKind::kExtra ? content.extraFolders : content.others).push_back(&inner);
     }
   }
   // Without a film beside them these are no samples of one, and no extras.
