@@ -98,7 +98,8 @@ void MXEnginePlayerInternal::shareLine(double ahead) {
 }
 
 void MXEnginePlayerInternal::takePosition(double seconds) {
-  if (!playsFeature()) return;
+  // One that was on its way when a seek began is of the place that the viewer has left.
+  if (!playsFeature() || isSeeking()) return;
   currentTime = seconds;
   if (trialLimit() > 0 && seconds >= trialLimit()) return end(kEndTrialLimit);
 
