@@ -13,7 +13,6 @@
 #include "app/MainCenter/cms_modules/module_list.h"
 #include "app/MainCenter/cms_page/load_indicator.h"
 #include "app/MainCenter/cms_page/page_view.h"
-#include "app/MainCenter/cms_page/page_view_model.h"
 #include "app/NUVNotification/commands.h"
 #include "app/kit/pin_layout.h"
 #include "sdk/kit/notifications.h"
@@ -237,10 +236,11 @@ void CMSContainerViewController::endLoading() {
 
 void CMSContainerViewController::networkChanged(const QVariantList& statuses) {
   if (statuses.value(0) != kNotReachable || statuses.value(1) == kNotReachable) return;
-  // Who has scrolled on stays there, and gets the part that failed meanwhile.
-  const bool isReading = pageInView() == cmsVC && cmsVC->listInSight()->offset() > 0;
-  if (!isReading) return refreshCurrentPage();
-  if (cmsVC->cmsViewModel->lastRequestFailed()) cmsVC->cmsViewModel->tryAgain();
+  // Who has scrolled on stays there, also below the downloads.
+  const bool isScrolled = mCurrentPageType == kNativePage && !showsFloatingPage() &&
+                          !cmsVC->showsError() && cmsVC->listInSight()->offset() > 0;
+  if (!isScrolled) return refreshCurrentPage();
+  emit cmsVC->listInSight()->scrolled();  // asks again for what may be missing at its end
 }
 
 void CMSContainerViewController::loadCookieComplete() {

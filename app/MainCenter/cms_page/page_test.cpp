@@ -184,12 +184,22 @@ TEST_F(Pages, AnAnswerLeavesTheViewerOnTheTabChosenMeanwhile) {
 }
 
 TEST_F(Pages, TheReturnOfTheNetworkRefreshesOnlyAPageThatIsAtItsTop) {
-  ASSERT_TRUE(openHome());
-  listen(commands::kCMSLoadBegin);
-  for (const int top : {500, 0}) {
-    position().setValue(top);
+  const auto comeBack = [] {
     kit::Notifications::post(networkChangeNotification, QVariantList{0, 2});
-  }
+  };
+  ASSERT_TRUE(openHome());
+  service.script(kPages, {.hangsUp = true});
+  container->refreshCurrentPage();
+  ASSERT_TRUE(runUntil([&] { return model().lastRequestFailed(); }));
+
+  listen(commands::kCMSLoadBegin);
+  position().setValue(500);
+  comeBack();
+  NUVNotification::syncPostNotify(commands::kShowDownloadPage);
+  comeBack();
+  EXPECT_TRUE(model().lastRequestFailed()) << "the page is asked for";
+  position().setValue(0);
+  comeBack();
   ASSERT_TRUE(runUntil([&] { return !heard.isEmpty(); }));
   EXPECT_EQ(heard.size(), 1);
 }

@@ -69,6 +69,9 @@ QString withPlainBlanks(QString text) {
   return text;
 }
 
+// Qt counts End and the arrows between these.
+bool scrolls(int key) { return key >= Qt::Key_Home && key <= Qt::Key_PageDown; }
+
 }  // namespace
 
 MainViewController::MainViewController(QWidget* parent)
@@ -202,13 +205,16 @@ bool MainViewController::focusNextPrevChild(bool next) {
   return true;
 }
 
-// A page scrolls by the keys wherever the last click has left the focus.
+// A page scrolls by the keys wherever the last click has left the focus, unless the viewer types.
 void MainViewController::keyPressEvent(QKeyEvent* event) {
   const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
   if (isReturn && mKeyboard.click()) return;
+  const QWidget* focused = focusWidget();
+  if (!scrolls(event->key()) || focused == topContentView->searchField)
+    return MVView::keyPressEvent(event);
   if (MVWebView* page = cmsContainerVC->webViewInSight()) {
     // It gives back what it has no use for.
-    if (page->hasFocus()) return MVView::keyPressEvent(event);
+    if (focused == page || page->isAncestorOf(focused)) return MVView::keyPressEvent(event);
     page->setFocus();
     return void(QCoreApplication::sendEvent(focusWidget(), event));
   }

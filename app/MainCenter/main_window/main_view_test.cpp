@@ -104,4 +104,17 @@ TEST_F(MainView, ThePageScrollsByTheKeysWhateverHasTheFocus) {
   }
 }
 
+TEST_F(MainView, KeysOfTheSearchFieldLeaveTheFocusThereOverAWebPage) {
+  view.show();
+  NUVNotification::syncPostNotify(commands::kShowSearchPage,
+                                  QVariantMap{{command_keys::kSearchKey, "a"}});
+  ASSERT_TRUE(view.cmsContainerVC->webViewInSight());
+  QWidget* field = view.topContentView->searchField;
+  field->setFocus();
+  for (const Qt::Key key : {Qt::Key_Shift, Qt::Key_Control, Qt::Key_PageDown}) {
+    QTest::keyClick(field, key);
+    EXPECT_EQ(view.focusWidget(), field) << key;
+  }
+}
+
 }  // namespace

@@ -141,6 +141,12 @@ void TopBar::layOut() {
   }
 }
 
+// In a narrow window the search field makes way for the buttons.
+void TopBar::resizeEvent(QResizeEvent*) {
+  const int right = subscirbeButton->x() - kButtonGap;
+  mPins->pin(searchBackingView).centerX(std::min(0, right - (width() + kSearchWidth) / 2));
+}
+
 void TopBar::keepRoomBesideAvatar(bool keep) {
   mPins->pin(loginTextButton).width(keep ? kLoginTextWidth : kButtonGap / 2);
 }

@@ -39,6 +39,9 @@ class TopBar : public MVView {
   MVButton* const loginTextButton;
   MyCustomButton* const menuButton;
 
+ protected:
+  void resizeEvent(QResizeEvent* event) override;
+
  private:
   void dressButtons();
   void dressSearch();
