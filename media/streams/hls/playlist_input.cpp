@@ -2,6 +2,7 @@
 
 #include "common/osal/log_text.h"
 #include "media/m3u/playlist_url.h"
+#include "media/rezav/utils/bitstream.h"
 #include "media/streams/input/extend_utils.h"
 #include "media/streams/input/format_probe.h"
 #include "media/streams/input/input_driver.h"
@@ -29,9 +30,8 @@ bool IsUtf16(std::span<const uint8_t> head) {
          std::max(head[0], head[1]) == 0xff;
 }
 
-std::string ExtradataOf(const AVStream& stream) {
-  const AVCodecParameters& codec = *stream.codecpar;
-  return {codec.extradata, codec.extradata + codec.extradata_size};
+ByteSpan ExtradataOf(const AVStream& stream) {
+  return SpanOf(stream.codecpar->extradata, stream.codecpar->extradata_size);
 }
 
 void Move(int64_t& time, int64_t micros, AVRational base) {
@@ -112,7 +112,6 @@ int PlaylistInput::AddStreams() {
       stream->start_time = *mBorders.front().id3Timestamp;
     }
     mStreams.push_back(stream);
-    mCodecs[stream] = ExtradataOf(*stream);
   }
   return 0;
 }
@@ -165,10 +164,13 @@ int PlaylistInput::ReadPacket() {
   return mHasPacket ? TellCodec(inner, *outer) : 0;
 }
 
-// Behind another init section the same decoder goes on with other settings.
+// Behind another init section the same decoder goes on with other settings. Each key frame brings
+// them, as after a seek readers drop packets and begin anew with the first settings.
 int PlaylistInput::TellCodec(const AVStream& inner, const AVStream& outer) {
-  const std::string extradata = ExtradataOf(inner);
-  if (extradata.empty() || extradata == std::exchange(mCodecs[&outer], extradata)) return 0;
+  const ByteSpan extradata = ExtradataOf(inner);
+  if (!std::ranges::equal(extradata, ExtradataOf(outer))) mChanging.insert(&outer);
+  const bool isInStream = extradata.empty() || IsAnnexBStart(extradata);
+  if (isInStream || !(mPacket->flags & AV_PKT_FLAG_KEY) || !mChanging.contains(&outer)) return 0;
   uint8_t* const data =
       av_packet_new_side_data(mPacket.get(), AV_PKT_DATA_NEW_EXTRADATA, extradata.size());
   if (!data) return AVERROR(ENOMEM);
