@@ -120,6 +120,8 @@ int HLSContext::open_url(const std::string& url, Origin namedBy, Dictionary opti
 // broken transfer goes on in its middle.
 Dictionary HLSContext::OutlastingOptions() const {
   Dictionary options = mHttpOptions;
+  // Before anything plays, one wait is enough to know that the film can't be had.
+  if (!hasReadPacket && extra.lastOpenResult < 0) return options;
   for (const char* name : {"reconnect", "reconnect_on_network_error"})
     options.set(name, int64_t{1});
   options.set("reconnect_on_http_error", "5xx");
