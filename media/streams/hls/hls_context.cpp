@@ -32,10 +32,10 @@ int64_t Playlist::StartOf(int64_t seqNo) const {
 }
 
 std::optional<int64_t> Playlist::StartBehindDiscontinuity(int64_t seqNo) const {
-  for (int64_t i = 1; i <= seqNo - startSeqNo; ++i) {
-    if (segments[i].discontinuity) return StartOf(seqNo);
-  }
-  return std::nullopt;
+  const auto [first, last] = std::minmax({PlaceOf(*passedOver).seqNo, seqNo});
+  bool isBroken = segments[seqNo - startSeqNo].discontinuity;
+  for (int64_t i = first + 1; i <= last; ++i) isBroken |= segments[i - startSeqNo].discontinuity;
+  return isBroken ? std::optional(StartOf(seqNo) - *passedOver) : std::nullopt;
 }
 
 int64_t Playlist::Duration() const {

@@ -122,6 +122,7 @@ void PlaylistInput::MoveTo(int64_t seqNo, SeekGoal goal) {
   av_packet_unref(mPacket.get());
   mHasPacket = false;
   last_pts = AV_NOPTS_VALUE;
+  if (playlist.passedOver) base_pts_offset = 0;
   playlist.curSeqNo = seqNo;
   mGoal = goal;
 }
@@ -192,11 +193,12 @@ void PlaylistInput::PassBorders(Shift& shift, const AVStream& stream, const AVSt
     if (border.start) {
       if (border.position > mLastPeriod) PlacePeriod(border, firstPts, outer);
       shift.period = mPeriodShift;
+      shift.base_pts_offset = 0;
     }
     if (!border.discontinuity) continue;
     // The new time stamps begin anywhere, and are to go on where the old ones have ended.
     if (border.position > mLastDiscontinuity && last_pts != AV_NOPTS_VALUE)
-      base_pts_offset = av_sat_sub64(last_pts, firstPts);
+      base_pts_offset = av_sat_sub64(last_pts, av_sat_add64(firstPts, shift.period));
     mLastDiscontinuity = std::max(mLastDiscontinuity, border.position);
     shift.base_pts_offset = base_pts_offset;
   }
@@ -207,6 +209,7 @@ void PlaylistInput::PassBorders(Shift& shift, const AVStream& stream, const AVSt
 // All streams move alike, so that sound and picture stay together.
 void PlaylistInput::PlacePeriod(const Border& border, int64_t firstPts, const AVStream& outer) {
   mLastPeriod = border.position;
+  base_pts_offset = 0;
   if (outer.start_time == AV_NOPTS_VALUE) return;
   const int64_t origin = av_rescale_q(outer.start_time, outer.time_base, kMicros);
   const int64_t shift = av_sat_sub64(av_sat_add64(origin, *border.start), firstPts);
@@ -221,7 +224,7 @@ void PlaylistInput::ShiftTimes(const AVStream& stream, const AVStream& outer) {
   const int64_t both = av_sat_add64(shift.id3, shift.period);
   Move(mPacket->dts, both, stream.time_base);
   Move(mPacket->pts, av_sat_add64(both, shift.base_pts_offset), stream.time_base);
-  if (!playlist.finished && mPacket->pts != AV_NOPTS_VALUE) {
+  if (mPacket->pts != AV_NOPTS_VALUE) {
     const int64_t end = av_sat_add64(mPacket->pts, mPacket->duration);
     last_pts = std::max(last_pts, av_rescale_q(end, stream.time_base, kMicros));
   }
