@@ -491,6 +491,12 @@ TEST_F(PlayMedia, AnAdvertisementOfAnotherSizeInAnHlsFilmIsShownWhole) {
   Write("l.m3u8", list + "#EXT-X-ENDLIST\n");
   ExpectPlays({"--frames", "frames", "l.m3u8"});
   EXPECT_EQ(ReadPictures().sums, expected);
+
+  // From the film into the advertisement, and on from there.
+  ExpectPlays({"--frames", "frames", "--at", "0.5", "seek:2", "l.m3u8"});
+  const Lines shown = ReadPictures().sums;
+  ASSERT_GT(shown.size(), 100u);
+  EXPECT_EQ(Lines(shown.end() - 100, shown.end()), Lines(expected.begin() + 50, expected.end()));
 }
 
 TEST_F(PlayMedia, FetchesOnlyTheVariantThatItShows) {

@@ -282,20 +282,27 @@ TEST(VideoDecoder, LeavesOutPicturesOfAnyFormatThatReachTheScreenTooLate) {
 }
 
 TEST(VideoDecoder, HardwareFollowsAChangeOfSizeWithoutLosingAPicture) {
-  DecoderRig rig(Film("libx264", "ts"));
-  MediaOptions larger = Film("libx264", "ts");
-  larger.width = 320;
-  const DecoderRig second(larger);
-  std::vector<CGBuffer> packets = rig.sourcer->packets;
-  for (CGBuffer packet : second.sourcer->packets) {
-    packet.pts += 50 * kFrameTicks;
-    packets.push_back(packet);
+  for (const char* container : {"ts", "mp4"}) {
+    DecoderRig rig(Film("libx264", container));
+    MediaOptions larger = Film("libx264", container);
+    larger.width = 320;
+    const DecoderRig second(larger);
+    std::vector<CGBuffer> packets = rig.sourcer->packets;
+    for (CGBuffer packet : second.sourcer->packets) {
+      packet.pts += 50 * kFrameTicks;
+      packets.push_back(packet);
+    }
+    const ByteSpan extradata =
+        SpanOf(second.sourcer->context->extradata, second.sourcer->context->extradata_size);
+    std::ranges::copy(extradata,
+                      av_packet_new_side_data(packets[50].GetContent<AVPacket>(),
+                                              AV_PKT_DATA_NEW_EXTRADATA, extradata.size()));
+    ASSERT_TRUE(rig.Start(kHardware));
+    const std::vector<CGBuffer> pictures = rig.Decode(packets);
+    ASSERT_EQ(pictures.size(), 100u) << container;
+    EXPECT_TRUE(EndsLikeReference(rig, std::span(pictures).first(50)));
+    EXPECT_TRUE(EndsLikeReference(second, std::span(pictures).last(50)));
   }
-  ASSERT_TRUE(rig.Start(kHardware));
-  const std::vector<CGBuffer> pictures = rig.Decode(packets);
-  ASSERT_EQ(pictures.size(), 100u);
-  EXPECT_TRUE(EndsLikeReference(rig, std::span(pictures).first(50)));
-  EXPECT_TRUE(EndsLikeReference(second, std::span(pictures).last(50)));
 }
 
 TEST(VideoDecoder, HardwareShowsEveryOtherPictureOfAVeryFastFilm) {

@@ -35,6 +35,8 @@ class CModuleVTBVideoDecoder : public CVideoDecoder {
 
   // ME_REOPENED: the session was lost and made anew. ME_MORE: the packet could not be decoded.
   int32_t DecodeVideo();
+  // A packet may bring what the container has told of the codec anew.
+  void TakeNewExtradata();
   int32_t DecodeAnnexB(ByteSpan packet);
   // Fills mConverted. True when the packet has brought parameter sets.
   bool ConvertAnnexb2MP4(ByteSpan packet);

@@ -91,10 +91,23 @@ int32_t CModuleVTBVideoDecoder::DecodeVideo() {
                 mCurBuffer.PureDataSize());
     return ME_FAILED;
   }
+  TakeNewExtradata();
   const int32_t result =
       mpVideoInfo->codec.annexB ? DecodeAnnexB(packet) : DecodeAccessUnit(packet);
   ZudLogPrint(LOG_VERBOSE, kTag, "CModuleVTBVideoDecoder DecodeVideo return %d.", result);
   return result;
+}
+
+void CModuleVTBVideoDecoder::TakeNewExtradata() {
+  size_t size = 0;
+  const AVPacket* const packet = mCurBuffer.GetContent<AVPacket>();
+  uint8_t* const data =
+      packet ? av_packet_get_side_data(packet, AV_PKT_DATA_NEW_EXTRADATA, &size) : nullptr;
+  VideoCodecInfo codec = mpVideoInfo->codec;
+  if (!data || codec.annexB) return;
+  codec.extradata = data;
+  codec.extraSize = static_cast<int32_t>(size);
+  if (mSets.Extract(codec) == ME_OK) CheckParameterSetChange();
 }
 
 int32_t CModuleVTBVideoDecoder::DecodeAnnexB(ByteSpan packet) {

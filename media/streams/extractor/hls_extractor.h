@@ -207,6 +207,7 @@ class HlsExtractor final : public CExtractor,
   void ListVariants();
   int32_t ChooseStartGear();
   int32_t selectStartPlaylist();
+  void DropVariant(int32_t gear);
   int32_t fetchFullPlaylist();
   GearLadder Ladder() const;
   SourceDescription Describe(const Playlist& playlist, int32_t gear, size_t segments) const;

@@ -170,11 +170,13 @@ TEST_F(Extractor, BeginsInTheStartGear) {
 
 TEST_F(Extractor, PlaysTheOtherGearWhenTheServerLacksOne) {
   for (const std::string missing : {"mp4hd", "mp4sd"}) {
-    const std::string url = TwoGears("012");
-    serve("/" + missing + "/l.m3u8", {.status = 404});
-    Player player(url);
-    ASSERT_TRUE(player.Open()) << missing;
-    Shows(player.Read(), 0, 3);
+    for (const int32_t scheme : {1, 2}) {
+      const std::string url = TwoGears("012");
+      serve("/" + missing + "/l.m3u8", {.status = 404});
+      Player player(url, scheme);
+      ASSERT_TRUE(player.Open()) << missing << scheme;
+      Shows(player.Read(), 0, 3);
+    }
   }
 }
 

@@ -131,9 +131,7 @@ int32_t HlsExtractor::selectStartPlaylist() {
     if (fetched.playlist || fetched.error == HLS_NOT_FOR_US || IsAbandoned() ||
         mMediaPlaylists.size() == 1)
       break;
-    // The server may lack one variant and have the others.
-    const std::scoped_lock lock(mPlaylistLock);
-    mMediaPlaylists.erase(mMediaPlaylists.begin() + mGear);
+    DropVariant(mGear);
   }
   if (!fetched.playlist || fetched.playlist->isVariantPlaylist()) {
     ZudLogPrint(LOG_WARNING, kHlsTag,
@@ -146,23 +144,37 @@ int32_t HlsExtractor::selectStartPlaylist() {
   return ME_OK;
 }
 
+// The server may lack one variant and have the others.
+void HlsExtractor::DropVariant(int32_t gear) {
+  const std::scoped_lock lock(mPlaylistLock);
+  mMediaPlaylists.erase(mMediaPlaylists.begin() + gear);
+  if (gear < mGear) --mGear;
+}
+
 // The model wants to know the segments of every gear.
 int32_t HlsExtractor::fetchFullPlaylist() {
   if (const int32_t error = selectStartPlaylist()) {
     ZudLogPrint(LOG_WARNING, kHlsTag, "HlsExtractor::fetchFullPlaylist, start playlist is empty.");
     return error;
   }
-  for (VariantRecord& variant : mMediaPlaylists | std::views::take(kMaxGears)) {
-    if (variant.playlist) continue;
-    const Fetched fetched =
-        FetchWithRetries(variant.uri, Fetch::kPlain, "onFetchPlaylist fetch specific Playlist");
-    if (!fetched.playlist || fetched.playlist->isVariantPlaylist()) {
+  for (int32_t gear = 0; gear < std::min<ptrdiff_t>(mMediaPlaylists.size(), kMaxGears);) {
+    if (mMediaPlaylists[gear].playlist) {
+      ++gear;
+      continue;
+    }
+    const Fetched fetched = FetchWithRetries(mMediaPlaylists[gear].uri, Fetch::kPlain,
+                                             "onFetchPlaylist fetch specific Playlist");
+    if (!fetched.playlist && (IsAbandoned() || fetched.error == HLS_NOT_FOR_US)) {
       ZudLogPrint(LOG_WARNING, kHlsTag,
                   "HlsExtractor::fetchFullPlaylist, download playlist failed.");
-      return fetched.playlist ? HLS_PLAYLIST_MALFORMED : fetched.error;
+      return fetched.error;
+    }
+    if (!fetched.playlist || fetched.playlist->isVariantPlaylist()) {
+      DropVariant(gear);
+      continue;
     }
     const std::scoped_lock lock(mPlaylistLock);
-    variant.playlist = fetched.playlist;
+    mMediaPlaylists[gear].playlist = fetched.playlist;
   }
   ZudLogPrint(LOG_INFO, kHlsTag, "HlsExtractor::selectStartPlaylist aiabr(%d, %zu)", mGear,
               mMediaPlaylists.size());

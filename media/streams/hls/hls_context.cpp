@@ -32,10 +32,10 @@ int64_t Playlist::StartOf(int64_t seqNo) const {
 }
 
 std::optional<int64_t> Playlist::StartBehindDiscontinuity(int64_t seqNo) const {
-  for (int64_t i = 1; i <= seqNo - startSeqNo; ++i) {
-    if (segments[i].discontinuity) return StartOf(seqNo);
-  }
-  return std::nullopt;
+  const auto [first, last] = std::minmax({PlaceOf(*passedOver).seqNo, seqNo});
+  bool isBroken = segments[seqNo - startSeqNo].discontinuity;
+  for (int64_t i = first + 1; i <= last; ++i) isBroken |= segments[i - startSeqNo].discontinuity;
+  return isBroken ? std::optional(StartOf(seqNo) - *passedOver) : std::nullopt;
 }
 
 int64_t Playlist::Duration() const {
@@ -120,6 +120,8 @@ int HLSContext::open_url(const std::string& url, Origin namedBy, Dictionary opti
 // broken transfer goes on in its middle.
 Dictionary HLSContext::OutlastingOptions() const {
   Dictionary options = mHttpOptions;
+  // Before anything plays, one wait is enough to know that the film can't be had.
+  if (!hasReadPacket && extra.lastOpenResult < 0) return options;
   for (const char* name : {"reconnect", "reconnect_on_network_error"})
     options.set(name, int64_t{1});
   options.set("reconnect_on_http_error", "5xx");

@@ -24,7 +24,7 @@ struct Playlist : MediaPlaylist {
   // The segment that plays so long after the beginning; the first or last for a time outside.
   Place PlaceOf(int64_t time) const;
   int64_t StartOf(int64_t seqNo) const;
-  // The same; nothing when no discontinuity lies between the first one and it.
+  // From where the playlist was joined; nothing when the time stamps are those from there.
   std::optional<int64_t> StartBehindDiscontinuity(int64_t seqNo) const;
   int64_t Duration() const;
   int64_t ReloadInterval() const {
@@ -39,6 +39,8 @@ struct Playlist : MediaPlaylist {
   int64_t total_duration = 0;
   int64_t reload_period = 0;
   int64_t curSeqNo = 0;
+  // Before the place where it was joined; nothing for a live one, which loses its beginning.
+  std::optional<int64_t> passedOver;
   bool needsNewDemuxer = false;  // the current segment's init section is another
 };
 

@@ -66,13 +66,13 @@ class HlsDriver : public InputDriver {
   void FollowDiscards();
   // The time of the playlist's beginning.
   int64_t StartTime() const {
-    return (mOuter.start_time == AV_NOPTS_VALUE ? 0 : mOuter.start_time) - mPassedOver;
+    return (mOuter.start_time == AV_NOPTS_VALUE ? 0 : mOuter.start_time) -
+           mInputs.back().playlist.passedOver.value_or(0);
   }
 
   AVFormatContext& mOuter;
   std::optional<HLSContext> mContext;
   std::list<PlaylistInput> mInputs;
-  int64_t mPassedOver = 0;  // of a playlist that still grows, which is joined near its end
   // Of the last packet, for a playlist that joins in.
   int64_t mCurrentTime = AV_NOPTS_VALUE;
   int64_t mCurrentSeqNo = 0;
@@ -154,9 +154,8 @@ void HlsDriver::ChooseStartSegments() {
     Playlist& list = input.playlist;
     if (!list.finished && list.curSeqNo == highest - 1 && highest < list.endSeqNo())
       list.curSeqNo = highest;
+    if (list.finished || list.isEvent) list.passedOver = list.StartOf(list.curSeqNo);
   }
-  const Playlist& main = mInputs.back().playlist;
-  mPassedOver = main.StartOf(main.curSeqNo);
 }
 
 int64_t HlsDriver::SelectSegment(Playlist& list) {

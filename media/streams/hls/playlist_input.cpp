@@ -2,6 +2,7 @@
 
 #include "common/osal/log_text.h"
 #include "media/m3u/playlist_url.h"
+#include "media/rezav/utils/bitstream.h"
 #include "media/streams/input/extend_utils.h"
 #include "media/streams/input/format_probe.h"
 #include "media/streams/input/input_driver.h"
@@ -29,9 +30,8 @@ bool IsUtf16(std::span<const uint8_t> head) {
          std::max(head[0], head[1]) == 0xff;
 }
 
-std::string ExtradataOf(const AVStream& stream) {
-  const AVCodecParameters& codec = *stream.codecpar;
-  return {codec.extradata, codec.extradata + codec.extradata_size};
+ByteSpan ExtradataOf(const AVStream& stream) {
+  return SpanOf(stream.codecpar->extradata, stream.codecpar->extradata_size);
 }
 
 void Move(int64_t& time, int64_t micros, AVRational base) {
@@ -112,7 +112,6 @@ int PlaylistInput::AddStreams() {
       stream->start_time = *mBorders.front().id3Timestamp;
     }
     mStreams.push_back(stream);
-    mCodecs[stream] = ExtradataOf(*stream);
   }
   return 0;
 }
@@ -123,6 +122,7 @@ void PlaylistInput::MoveTo(int64_t seqNo, SeekGoal goal) {
   av_packet_unref(mPacket.get());
   mHasPacket = false;
   last_pts = AV_NOPTS_VALUE;
+  if (playlist.passedOver) base_pts_offset = 0;
   playlist.curSeqNo = seqNo;
   mGoal = goal;
 }
@@ -165,10 +165,13 @@ int PlaylistInput::ReadPacket() {
   return mHasPacket ? TellCodec(inner, *outer) : 0;
 }
 
-// Behind another init section the same decoder goes on with other settings.
+// Behind another init section the same decoder goes on with other settings. Each key frame brings
+// them, as after a seek readers drop packets and begin anew with the first settings.
 int PlaylistInput::TellCodec(const AVStream& inner, const AVStream& outer) {
-  const std::string extradata = ExtradataOf(inner);
-  if (extradata.empty() || extradata == std::exchange(mCodecs[&outer], extradata)) return 0;
+  const ByteSpan extradata = ExtradataOf(inner);
+  if (!std::ranges::equal(extradata, ExtradataOf(outer))) mChanging.insert(&outer);
+  const bool isInStream = extradata.empty() || IsAnnexBStart(extradata);
+  if (isInStream || !(mPacket->flags & AV_PKT_FLAG_KEY) || !mChanging.contains(&outer)) return 0;
   uint8_t* const data =
       av_packet_new_side_data(mPacket.get(), AV_PKT_DATA_NEW_EXTRADATA, extradata.size());
   if (!data) return AVERROR(ENOMEM);
@@ -190,11 +193,12 @@ void PlaylistInput::PassBorders(Shift& shift, const AVStream& stream, const AVSt
     if (border.start) {
       if (border.position > mLastPeriod) PlacePeriod(border, firstPts, outer);
       shift.period = mPeriodShift;
+      shift.base_pts_offset = 0;
     }
     if (!border.discontinuity) continue;
     // The new time stamps begin anywhere, and are to go on where the old ones have ended.
     if (border.position > mLastDiscontinuity && last_pts != AV_NOPTS_VALUE)
-      base_pts_offset = av_sat_sub64(last_pts, firstPts);
+      base_pts_offset = av_sat_sub64(last_pts, av_sat_add64(firstPts, shift.period));
     mLastDiscontinuity = std::max(mLastDiscontinuity, border.position);
     shift.base_pts_offset = base_pts_offset;
   }
@@ -205,6 +209,7 @@ void PlaylistInput::PassBorders(Shift& shift, const AVStream& stream, const AVSt
 // All streams move alike, so that sound and picture stay together.
 void PlaylistInput::PlacePeriod(const Border& border, int64_t firstPts, const AVStream& outer) {
   mLastPeriod = border.position;
+  base_pts_offset = 0;
   if (outer.start_time == AV_NOPTS_VALUE) return;
   const int64_t origin = av_rescale_q(outer.start_time, outer.time_base, kMicros);
   const int64_t shift = av_sat_sub64(av_sat_add64(origin, *border.start), firstPts);
@@ -219,7 +224,7 @@ void PlaylistInput::ShiftTimes(const AVStream& stream, const AVStream& outer) {
   const int64_t both = av_sat_add64(shift.id3, shift.period);
   Move(mPacket->dts, both, stream.time_base);
   Move(mPacket->pts, av_sat_add64(both, shift.base_pts_offset), stream.time_base);
-  if (!playlist.finished && mPacket->pts != AV_NOPTS_VALUE) {
+  if (mPacket->pts != AV_NOPTS_VALUE) {
     const int64_t end = av_sat_add64(mPacket->pts, mPacket->duration);
     last_pts = std::max(last_pts, av_rescale_q(end, stream.time_base, kMicros));
   }

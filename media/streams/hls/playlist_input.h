@@ -1,6 +1,6 @@
 #pragma once
 
-#include <map>
+#include <set>
 
 #include "media/rezav/base/records.h"
 #include "media/streams/hls/segment_reader.h"
@@ -56,10 +56,10 @@ class PlaylistInput {
 
   HLSContext& mContext;
   const AVInputFormat* mFormat = nullptr;
-  std::vector<AVStream*> mStreams;                 // the outer ones
-  std::map<const AVStream*, std::string> mCodecs;  // the extradata that their reader knows
-  std::deque<Border> mBorders;                     // the latest ones
-  FormatContextPtr mDemuxer;                       // reads into mBorders
+  std::vector<AVStream*> mStreams;      // the outer ones
+  std::set<const AVStream*> mChanging;  // outer ones whose decoder gets other settings
+  std::deque<Border> mBorders;          // the latest ones
+  FormatContextPtr mDemuxer;            // reads into mBorders
   const std::shared_ptr<AVPacket> mPacket = NewPacket();
   bool mHasPacket = false;
   SeekGoal mGoal;

@@ -125,12 +125,13 @@ int SegmentReader::OpenSegment(Segment& segment) {
   if (const int error = mContext.open_input(mPlaylist, segment, &mInput)) return error;
   mLeft = segment.size;
 
-  Border border{mPosition, segment.discontinuity && !mPlaylist.finished, std::nullopt};
+  const bool isPlaced = mPlaylist.finished && mPlaylist.passedOver;
+  Border border{mPosition, segment.discontinuity && !isPlaced, std::nullopt};
   std::string head;
   if (const int error = TakeId3Tags(head, &border.id3Timestamp)) return error;
   if (border.discontinuity)
     av_log(&mContext.outer, AV_LOG_ERROR, "get discontinuity, update base pts.");
-  if (mPlaylist.finished && (segment.discontinuity || mPosition == 0))
+  if (mPlaylist.passedOver && (mPosition == 0 || (isPlaced && segment.discontinuity)))
     border.start = mPlaylist.StartBehindDiscontinuity(mPlaylist.curSeqNo);
   if (border.discontinuity || border.id3Timestamp || border.start) mBorders.push_back(border);
   mInitName = initName;

@@ -10,10 +10,10 @@ namespace streams::hls {
 // Where a segment with a timeline of its own begins in the stream of a playlist's bytes.
 struct Border {
   int64_t position;
-  bool discontinuity;                   // of a live playlist
+  bool discontinuity;                   // of a playlist that is played while it grows
   std::optional<int64_t> id3Timestamp;  // 90 kHz; bare sound has no other time
-  // Of a playlist on demand whose time stamps may have begun anew: where the segment belongs, in
-  // microseconds from the playlist's beginning.
+  // Of a playlist that keeps its beginning, where time stamps may have begun anew: the segment's
+  // place, in microseconds from where it was joined. While it grows, only of the first one read.
   std::optional<int64_t> start{};
 };
 

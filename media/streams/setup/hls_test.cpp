@@ -125,6 +125,18 @@ TEST_F(Hls, ASeekInAListThatStillGrowsLeavesOutWhatLiesBeforeIt) {
   for (const auto& request : mServer.requests()) EXPECT_FALSE(request.target.starts_with("/early"));
 }
 
+TEST_F(Hls, ASeekOverADiscontinuityInAListThatStillGrowsKeepsItsTimes) {
+  make(kCut + "l.m3u8");
+  TestInput input(serve("/event.m3u8",
+                        {.body = ListOf({"l0.ts", "l1.ts", "l2.ts"}, "#EXT-X-PLAYLIST-TYPE:EVENT\n",
+                                        "#EXT-X-DISCONTINUITY\n#EXTINF:1,\nl0.ts\n")}));
+  const int64_t start = input.Read(AVMEDIA_TYPE_VIDEO, 60).at(0).ms;
+  for (const int64_t second : {0, 2, 1}) {
+    ASSERT_EQ(input.Seek(second * 1000 + 500), 0);
+    EXPECT_NEAR(input.Read(AVMEDIA_TYPE_VIDEO, 1).at(0).ms, start + second * 1000, 50);
+  }
+}
+
 TEST_F(Hls, ALiveListMayBeGoneForAMoment) {
   make("-c copy -t 1 s.ts");
   const auto list = [](int first, const std::string& end) {
