@@ -64,7 +64,7 @@ QRect fittedInto(QRect frame, const QRect& room) {
 QWidget* windowOnTop() {
   const QWidgetList all = QApplication::topLevelWidgets();
   const auto found = std::ranges::find_if(all, [](const QWidget* widget) {
-    return widget->isVisible() && widget->windowType() == Qt::Window &&
+    return widget->isVisible() && !widget->isMinimized() && widget->windowType() == Qt::Window &&
            widget->windowHandle()->flags().testFlag(Qt::WindowStaysOnTopHint);
   });
   return found == all.end() ? nullptr : *found;

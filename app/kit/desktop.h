@@ -16,8 +16,8 @@ bool windowsCanBeTranslucent();
 QRect fittedOntoScreen(const QRect& frame);
 QRect fittedInto(QRect frame, const QRect& room);
 
-// The visible window that stays on top of the others, or null. It hides each dialog that does not
-// belong to it.
+// The window that stays on top of the others, or null. It hides each dialog that does not belong to
+// it. A minimised one would take its dialogs out of sight.
 QWidget* windowOnTop();
 
 // Whether it is one of the popovers of the window that the view lies in.
