@@ -244,6 +244,8 @@ QString PlayerManager::filmName() const {
 void PlayerManager::passOnTracks(QVariantMap& next) const {
   for (const char* key : {kFilmSound, kFilmSubtitles, kSubtitlesOff})
     MVHD_setObject(next, mPlayerModel.playParam.value(key), key);
+  // The next film of a playlist may be in a language that the viewer must read.
+  if (mPlayerMediaListVC->dataSourceType == data_sources::kPlaylist) next.remove(kSubtitlesOff);
 }
 
 void PlayerManager::recallChosenTracks() {
@@ -257,7 +259,7 @@ void PlayerManager::recallChosenTracks() {
 OfferedSubtitle PlayerManager::wantedSubtitles() const {
   const QList<OfferedSubtitle> offered = mPlayerModel.subtitles();
   const QStringList before = mPlayerModel.playParam.value(kFilmSubtitles).toStringList();
-  if (!before.isEmpty())
+  if (!before.value(0).isEmpty())  // A file of the viewer's own has no name here.
     return subtitleLike(offered, {.name = before.value(0), .language = before.value(1)});
   const QString track = trackAddress(mLocal.chosen.subtitleTrack);
   for (const OfferedSubtitle& each : offered) {
