@@ -157,14 +157,15 @@ QString PlayerManager::localPlayFileTitle() const {
   return lastPathComponent(mLocal.localPlayFilePath);
 }
 
-// The engine plays the first by itself. A further answer for the same play changes nothing.
+// The engine plays the first by itself, after a change of language that language's.
 void PlayerManager::noteOfferedSubtitles() {
   const QList<OfferedSubtitle> offered = mPlayerModel.subtitles();
+  const bool isFirstAnswer = mLocal.localPlaySubtitlePath.isEmpty();
   if (offered.isEmpty() || trackAt(offered.first().url) >= 0 || mLocal.subtitleTrack >= 0 ||
-      !mLocal.localPlaySubtitlePath.isEmpty())
+      (!isFirstAnswer && mPlayerModel.playParam.contains(kFilmSubtitles)))
     return;
   mLocal.localPlaySubtitlePath = offered.first().url;
-  mLocal.subtitleOn = true;
+  if (isFirstAnswer) mLocal.subtitleOn = true;
 }
 
 // What is inside the file is known only once it plays.

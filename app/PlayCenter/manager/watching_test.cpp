@@ -373,6 +373,7 @@ TEST_F(Watching, AReplayKeepsTheLanguageThatTheViewerHasChosen) {
   ASSERT_TRUE(eventually([&] {
     return manager.player()->state() == kStateVideoPlaying && manager.player()->langcode() == "en";
   }));
+  EXPECT_EQ(manager.cbSubtitleName(), "字幕");
   manager.restartPlayer();
   ASSERT_TRUE(plays());
   EXPECT_EQ(manager.player()->langcode(), "en");
