@@ -23,9 +23,9 @@ constexpr QColor kPlainButtonColor(128, 128, 128, 50);
 class Dialog : public QDialog {
  protected:
   void showEvent(QShowEvent* event) override {
-    // A window that stays on top would hide it, and as its parent would get the focus from it.
+    // A window that stays on top would hide it, and as its parent would take the focus after it.
     const bool staysOnTop = windowFlags().testFlag(Qt::WindowStaysOnTopHint);
-    windowHandle()->setFlag(Qt::WindowStaysOnTopHint, staysOnTop || kit::windowOnTop());
+    windowHandle()->setFlag(Qt::WindowStaysOnTopHint, staysOnTop || kit::hasWindowOnTop());
     QDialog::showEvent(event);
   }
   bool focusNextPrevChild(bool next) override {
