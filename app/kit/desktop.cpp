@@ -61,13 +61,11 @@ QRect fittedInto(QRect frame, const QRect& room) {
   return frame;
 }
 
-QWidget* windowOnTop() {
-  const QWidgetList all = QApplication::topLevelWidgets();
-  const auto found = std::ranges::find_if(all, [](const QWidget* widget) {
-    return widget->isVisible() && widget->windowType() == Qt::Window &&
+bool hasWindowOnTop() {
+  return std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget* widget) {
+    return widget->isVisible() && !widget->isMinimized() && widget->windowType() == Qt::Window &&
            widget->windowHandle()->flags().testFlag(Qt::WindowStaysOnTopHint);
   });
-  return found == all.end() ? nullptr : *found;
 }
 
 bool isPopoverOf(const QWindow* window, const QWidget* view) {

@@ -16,9 +16,8 @@ bool windowsCanBeTranslucent();
 QRect fittedOntoScreen(const QRect& frame);
 QRect fittedInto(QRect frame, const QRect& room);
 
-// The visible window that stays on top of the others, or null. It hides each dialog that does not
-// belong to it.
-QWidget* windowOnTop();
+// Whether one of our windows stays on top of the others. It hides each dialog that does not.
+bool hasWindowOnTop();
 
 // Whether it is one of the popovers of the window that the view lies in.
 bool isPopoverOf(const QWindow* window, const QWidget* view);

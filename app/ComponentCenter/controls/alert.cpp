@@ -67,7 +67,7 @@ class Alert : public QDialog {
   Alert(QWidget* window, const QString& title, const QString& text)
       : QDialog(window, Qt::Dialog | Qt::FramelessWindowHint) {
     // A play window that stays on top would hide the alerts of the main window.
-    setWindowFlag(Qt::WindowStaysOnTopHint, kit::windowOnTop());
+    setWindowFlag(Qt::WindowStaysOnTopHint, kit::hasWindowOnTop());
     setAttribute(Qt::WA_DeleteOnClose);
     setAttribute(Qt::WA_TranslucentBackground);
     setStyleSheet(kButtonLook);

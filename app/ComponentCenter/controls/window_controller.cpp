@@ -22,6 +22,12 @@ constexpr QColor kPlainButtonColor(128, 128, 128, 50);
 // Tab and Return work in it as in the main window.
 class Dialog : public QDialog {
  protected:
+  void showEvent(QShowEvent* event) override {
+    // A window that stays on top would hide it, and as its parent would take the focus after it.
+    const bool staysOnTop = windowFlags().testFlag(Qt::WindowStaysOnTopHint);
+    windowHandle()->setFlag(Qt::WindowStaysOnTopHint, staysOnTop || kit::hasWindowOnTop());
+    QDialog::showEvent(event);
+  }
   bool focusNextPrevChild(bool next) override {
     mKeyboard.step(next);
     return true;
@@ -48,9 +54,6 @@ WindowController::~WindowController() = default;
 void WindowController::center() {
   const QScreen* screen = QApplication::primaryScreen();
   if (screen) mWindow->move(screen->geometry().center() - mWindow->rect().center());
-  const QWidget* onTop = kit::windowOnTop();
-  mWindow->winId();  // makes the window's handle
-  mWindow->windowHandle()->setTransientParent(onTop ? onTop->windowHandle() : nullptr);
 }
 
 void WindowController::runModal() {

@@ -15,7 +15,7 @@ class WindowController : public QObject {
   ~WindowController() override;
 
   QDialog* window() const { return mWindow.get(); }
-  // In the middle of the main screen, and in front of a window that stays on top.
+  // In the middle of the main screen.
   void center();
   // Blocks the other windows, and returns when this one is closed. Queued commands are delivered
   // meanwhile.

@@ -119,11 +119,14 @@ void AppMenuDelegate::openNetFile() {
 }
 
 void AppMenuDelegate::openFile() {
-  const QString path = QFileDialog::getOpenFileName(
-      kit::windowOnTop(), "选择打开文件",
-      QString::fromStdString(FolderPath(ProductFolder::kMovies)),
-      fileFilter("视频", videoExtensions()), nullptr, QFileDialog::HideNameFilterDetails);
-  if (!path.isEmpty()) playLocalFile(path);
+  QFileDialog dialog(nullptr, "选择打开文件",
+                     QString::fromStdString(FolderPath(ProductFolder::kMovies)),
+                     fileFilter("视频", videoExtensions()));
+  dialog.setFileMode(QFileDialog::ExistingFile);
+  dialog.setOption(QFileDialog::HideNameFilterDetails);
+  dialog.setSupportedSchemes({"file"});
+  dialog.setWindowFlag(Qt::WindowStaysOnTopHint, kit::hasWindowOnTop());
+  if (dialog.exec() == QDialog::Accepted) playLocalFile(dialog.selectedFiles().value(0));
 }
 
 void AppMenuDelegate::feedback() {

@@ -157,14 +157,15 @@ QString PlayerManager::localPlayFileTitle() const {
   return lastPathComponent(mLocal.localPlayFilePath);
 }
 
-// The engine plays the first by itself. A further answer for the same play changes nothing.
+// The engine plays the first by itself, after a change of language that language's.
 void PlayerManager::noteOfferedSubtitles() {
   const QList<OfferedSubtitle> offered = mPlayerModel.subtitles();
+  const bool isFirstAnswer = mLocal.localPlaySubtitlePath.isEmpty();
   if (offered.isEmpty() || trackAt(offered.first().url) >= 0 || mLocal.subtitleTrack >= 0 ||
-      !mLocal.localPlaySubtitlePath.isEmpty())
+      (!isFirstAnswer && mPlayerModel.playParam.contains(kFilmSubtitles)))
     return;
   mLocal.localPlaySubtitlePath = offered.first().url;
-  mLocal.subtitleOn = true;
+  if (isFirstAnswer) mLocal.subtitleOn = true;
 }
 
 // What is inside the file is known only once it plays.
@@ -244,6 +245,8 @@ QString PlayerManager::filmName() const {
 void PlayerManager::passOnTracks(QVariantMap& next) const {
   for (const char* key : {kFilmSound, kFilmSubtitles, kSubtitlesOff})
     MVHD_setObject(next, mPlayerModel.playParam.value(key), key);
+  // The next film of a playlist may be in a language that the viewer must read.
+  if (mPlayerMediaListVC->dataSourceType == data_sources::kPlaylist) next.remove(kSubtitlesOff);
 }
 
 void PlayerManager::recallChosenTracks() {
@@ -257,7 +260,7 @@ void PlayerManager::recallChosenTracks() {
 OfferedSubtitle PlayerManager::wantedSubtitles() const {
   const QList<OfferedSubtitle> offered = mPlayerModel.subtitles();
   const QStringList before = mPlayerModel.playParam.value(kFilmSubtitles).toStringList();
-  if (!before.isEmpty())
+  if (!before.value(0).isEmpty())  // A file of the viewer's own has no name here.
     return subtitleLike(offered, {.name = before.value(0), .language = before.value(1)});
   const QString track = trackAddress(mLocal.chosen.subtitleTrack);
   for (const OfferedSubtitle& each : offered) {

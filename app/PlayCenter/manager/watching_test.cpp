@@ -373,6 +373,7 @@ TEST_F(Watching, AReplayKeepsTheLanguageThatTheViewerHasChosen) {
   ASSERT_TRUE(eventually([&] {
     return manager.player()->state() == kStateVideoPlaying && manager.player()->langcode() == "en";
   }));
+  EXPECT_EQ(manager.cbSubtitleName(), "字幕");
   manager.restartPlayer();
   ASSERT_TRUE(plays());
   EXPECT_EQ(manager.player()->langcode(), "en");
@@ -467,6 +468,7 @@ TEST_F(Watching, APlaylistPlaysOnAndALateAnswerForAShowChangesNothing) {
   EXPECT_EQ(list->nextVideoParam().value_or(QVariantMap()).value("vid"), "sampleFilm34");
 
   ASSERT_TRUE(plays("sampleFilm33"));
+  manager.cbSubtitleSwitchDidChanged(false);
   service.films().find("sampleFilm35");  // making it could outlast the client's patience
   bar->listBtnClick();
   const QWidget* row = list->tableView->rowView(2);
@@ -474,6 +476,7 @@ TEST_F(Watching, APlaylistPlaysOnAndALateAnswerForAShowChangesNothing) {
                     row->mapTo(list->window(), row->rect().center()));
   EXPECT_TRUE(plays("sampleFilm35"));
   EXPECT_TRUE(list->isVisible());
+  EXPECT_FALSE(manager.cbPlayerModel()->playParam.contains(kSubtitlesOff)) << "of another film";
 }
 
 TEST_F(Watching, EachPlayHasAStartAndAnEndRecordAndTheNextEpisodeTheChainsId) {

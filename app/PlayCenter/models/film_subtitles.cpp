@@ -31,12 +31,14 @@ int trackAt(const QString& address) {
 
 QList<OfferedSubtitle> subtitlesIn(const QVariant& playInfo) {
   QList<OfferedSubtitle> offered;
+  QHash<QString, int> seen;  // a choice is remembered by its name
   for (const QVariant& entry : MVHD_arrayValueForKey(playInfo, "subtitle").toList()) {
-    const QString name = MVHD_stringValueForKey(entry, "name");
+    QString name = MVHD_stringValueForKey(entry, "name");
     const QString url = MVHD_stringValueForKey(entry, "url");
     if (url.isEmpty()) continue;
-    offered.append(
-        {name.isEmpty() ? "字幕" : name, url, MVHD_stringValueForKey(entry, "subtitle_lang")});
+    if (name.isEmpty()) name = "字幕";
+    if (const int number = ++seen[name]; number > 1) name += ' ' + QString::number(number);
+    offered.append({name, url, MVHD_stringValueForKey(entry, "subtitle_lang")});
   }
   return offered;
 }
@@ -51,7 +53,7 @@ QList<OfferedSubtitle> subtitlesBeside(const QString& film) {
     bool isNumber = false;
     rest.section('.', 0, 0).toInt(&isNumber);
     if (each.fileName().startsWith(start) && isNumber)
-      found.append({rest.section('.', 1), each.filePath()});
+      found.append({rest.section('.', 1), each.filePath(), rest.section('.', -2, -2)});
   }
   return found;
 }

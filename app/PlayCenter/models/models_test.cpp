@@ -5,7 +5,9 @@
 #include "app/PlayCenter/models/film_subtitles.h"
 #include "app/PlayCenter/models/media_list_model.h"
 #include "app/PlayCenter/models/player_model.h"
+#include "common/osal/whole_file.h"
 #include "sdk/values/text_additions.h"
+#include "tests/support/temp_folder.h"
 
 TEST(PlayerModel, KeepsWhatALaterAnswerLacks) {
   PlayerModel model;
@@ -48,6 +50,19 @@ TEST(PlayerMediaListModel, PlacesPagesWithGapsAndDownloadsWithout) {
   EXPECT_EQ(downloads.total, 1);
   EXPECT_EQ(downloads.videoVid(0), "b");
   EXPECT_EQ(downloads.videoInfo(0)["fid"], "9");
+}
+
+TEST(FilmSubtitles, AreToldApartByNameAndFoundByLanguageInTheNextEpisode) {
+  const auto online =
+      subtitlesIn(toDictionary(R"({"subtitle":[{"url":"a"},{"url":"b"},{"url":"c"}]})"));
+  EXPECT_EQ(subtitleLike(online, online.at(1)).url, "b");
+
+  const support::TempFolder folder;
+  for (const char* name : {"1.0.1.en.srt", "1.1.1.fr.srt", "2.0.2.en.srt", "2.1.2.fr.srt"})
+    ASSERT_TRUE(WriteWholeFile(folder / name, std::string("words")));
+  const QString path = folder.path().c_str();
+  const auto first = subtitlesBeside(path + "/1.mp4");
+  EXPECT_EQ(subtitleLike(subtitlesBeside(path + "/2.mp4"), first.at(1)).name, "2.fr.srt");
 }
 
 TEST(FilmSubtitles, FitBesideAFilmWithALongName) {

@@ -263,8 +263,8 @@ TEST_F(PlayWindow, HidesNoDialogWhileItIsOnTop) {
     Dialog() : WindowController("", {200, 100}) {}
   } dialog;
   controller.playerTitleViewController()->stickBtnClick();
-  dialog.center();
-  EXPECT_EQ(dialog.window()->windowHandle()->transientParent(), window());
+  dialog.window()->show();
+  EXPECT_EQ(windowLevel(dialog.window()), kStatusWindowLevel);
 
   QWidget other;
   other.show();

@@ -91,7 +91,10 @@ bool RootLayerViewController::monitor(QEvent& event) {
   const auto& mouse = static_cast<const QMouseEvent&>(event);
   const bool isDoubleClick = mouse.type() == QEvent::MouseButtonDblClick;
   if (isDoubleClick || mouse.type() == QEvent::MouseButtonPress) {
-    if (isMeantForWindowBelow(mouse)) return true;
+    if (isMeantForWindowBelow(mouse)) {
+      mGrip.reset();  // of an earlier press
+      return true;
+    }
     return !isDoubleClick && mouse.button() == Qt::LeftButton && leftMouseDown(mouse.pos());
   }
   if (mouse.type() == QEvent::MouseButtonRelease) {
