@@ -389,6 +389,18 @@ TEST_F(Subtitles, ThatAreDrawnShowUntilTheyAreTakenAway) {
   EXPECT_TRUE(Hides(1));
 }
 
+TEST_F(Subtitles, OfATransportStreamMayComeBeforeItsFirstPicture) {
+  config->SetInt32("source subtitle native render", 1);
+  File("a.sup", SupFile());
+  support::runShell(
+      "ffmpeg -v error -nostdin -i a.sup -f lavfi -i color=s=64x36:d=3 -map 0 -map 1 -c:s dvbsub "
+      "a.ts",
+      home.path());
+  Play({home / "a.ts"});
+  SetClock(2);
+  EXPECT_TRUE(waitUntil([&] { return !stage.Overlay(1).pixels.empty(); }));
+}
+
 TEST_F(Subtitles, AreDrawnWithTheFontsThatTheirFilmBringsAlong) {
   // Under a name that the system does not know. Its "i" is twice as wide as any fallback's.
   std::string font = ReadWholeFile("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf").value();
