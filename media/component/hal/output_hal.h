@@ -140,6 +140,8 @@ class IVideoOutputHAL : public virtual IOutputHAL {
   virtual int32_t GetDisplaySize(int32_t* /*width*/, int32_t* /*height*/) { return ME_FAILED; }
   // The film's own, upright. Zeros before it is opened.
   virtual DisplaySize GetFilmSize() { return {}; }
+  // How much wider than high each of those pixels is seen.
+  virtual double GetPixelAspect() { return 1; }
   // How much of the picture's height the application's controls cover, from below.
   virtual double GetCoveredPart() { return 0; }
 };

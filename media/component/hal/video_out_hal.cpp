@@ -270,6 +270,11 @@ DisplaySize CSDLVideoOutHAL::GetFilmSize() {
   return mRenderer.rotation % 180 == 0 ? DisplaySize{width, height} : DisplaySize{height, width};
 }
 
+double CSDLVideoOutHAL::GetPixelAspect() {
+  const Renderer renderer = GetRenderer();
+  return renderer.rotation % 180 == 0 ? renderer.pixelAspect : 1 / renderer.pixelAspect;
+}
+
 double CSDLVideoOutHAL::GetCoveredPart() {
   const Renderer renderer = GetRenderer();
   DisplaySize display;

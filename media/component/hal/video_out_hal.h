@@ -35,6 +35,7 @@ class CSDLVideoOutHAL : public CHAL, public IVideoOutputHAL {
                       float height) override;
   int32_t GetDisplaySize(int32_t* width, int32_t* height) override;
   DisplaySize GetFilmSize() override;
+  double GetPixelAspect() override;
   double GetCoveredPart() override;
   // Saves the picture that was shown last, in the background, and reports the end as "info_code".
   // ME_FAILED without a picture, ME_NOT_NOW while the last one is being saved.

@@ -101,6 +101,7 @@ class NativeRenderer {
   Drawn mDrawn;
   int32_t mFrameWidth = 0;
   int32_t mFrameHeight = 0;
+  bool mbPlainText = false;
   double mLift = 0;  // of the dialogue, in parts of the height
   uint64_t mReadOrder = 0;
   int64_t mRenderCount = -1;

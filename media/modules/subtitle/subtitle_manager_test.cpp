@@ -367,6 +367,21 @@ TEST_F(DrawnSubtitles, TakeAStyleWhilePausedAndGoAtTheirEnd) {
   EXPECT_GT(Pixels(1, 0xffffff), 0);
 }
 
+TEST_F(DrawnSubtitles, OfPlainTextAreNotStretchedWithThePicture) {
+  ASSERT_TRUE(Shows(1, 0xffffff) && Shows(2, 0x00ff00));
+  const int text = Pixels(1, 0xffffff), script = Pixels(2, 0x00ff00);
+
+  manager->SwitchSubtitle(0);
+  const auto output = config->GetManager<CManagerHAL>()->GetVideoOutHal();
+  output->Stop();
+  const VideoTrackInfo film{.codec = {.width = 64, .height = 36, .sampleAspectRatio = {2, 1}}};
+  ASSERT_EQ(output->OpenDevice(&film), ME_OK);
+  manager->SwitchSubtitle(1);
+  ASSERT_TRUE(Shows(1, 0xffffff) && Shows(2, 0x00ff00));
+  EXPECT_LT(Pixels(1, 0xffffff), text * 0.7);
+  EXPECT_EQ(Pixels(2, 0x00ff00), script);
+}
+
 TEST_F(Subtitles, ThatAreDrawnShowUntilTheyAreTakenAway) {
   config->SetInt32("source subtitle native render", 1);
   File("a.sup", SupFile());
@@ -387,6 +402,18 @@ TEST_F(Subtitles, ThatAreDrawnShowUntilTheyAreTakenAway) {
   EXPECT_TRUE(waitUntil([&] { return opaque() == 120 * 8; }));
   SetClock(110);
   EXPECT_TRUE(Hides(1));
+}
+
+TEST_F(Subtitles, OfATransportStreamMayComeBeforeItsFirstPicture) {
+  config->SetInt32("source subtitle native render", 1);
+  File("a.sup", SupFile());
+  support::runShell(
+      "ffmpeg -v error -nostdin -i a.sup -f lavfi -i color=s=64x36:d=3 -map 0 -map 1 -c:s dvbsub "
+      "a.ts",
+      home.path());
+  Play({home / "a.ts"});
+  SetClock(2);
+  EXPECT_TRUE(waitUntil([&] { return !stage.Overlay(1).pixels.empty(); }));
 }
 
 TEST_F(Subtitles, AreDrawnWithTheFontsThatTheirFilmBringsAlong) {

@@ -133,6 +133,10 @@ int32_t CModuleFFMpegSubtitleSourcer::DoSeek(const SCmd& cmd) {
 
 int32_t CModuleFFMpegSubtitleSourcer::SeekInput(int64_t targetUs) {
   AVFormatContext* const input = mpAVFormat.get();
+  // By its time, the start of a transport stream is its first picture. Subtitles may come before.
+  if (targetUs <= input->start_time && (input->iformat->flags & AVFMT_TS_DISCONT) != 0 &&
+      ZudSeekFrame(input, -1, 0, AVSEEK_FLAG_BYTE) >= 0)
+    return ME_OK;
   int result = ZudSeekFrame(input, -1, targetUs, 0);
   if (result < 0) result = ZudSeekFrame(input, -1, targetUs, AVSEEK_FLAG_BACKWARD);
   if (result < 0 && input->duration > 0) {
