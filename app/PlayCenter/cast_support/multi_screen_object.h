@@ -52,7 +52,7 @@ class MultiScreenObject {
   ClientObject getCurrentClient();
   int setCurrentClient(const QString& uuid);
   // For a renderer that another one takes over from. It may wait for ten seconds.
-  void leaveClient(const QString& uuid);
+  void leaveClient(const QString& uuid, const QString& uri);
   void setDeviceListener(kit::Weak<MultiScreenDeviceListener> listener);
   void setStateListener(kit::Weak<MultiScreenStateListener> listener);
 
