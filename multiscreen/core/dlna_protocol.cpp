@@ -13,9 +13,8 @@ using dlna::DlnaControlPoint;
 using dlna::kMasterChannel;
 
 constexpr char kInstance[] = "0";
-// Their renderers may take ten seconds to stop.
-constexpr std::string_view kSlowToStop[] = {"Sony Corporation", "Xiaomi"};
-constexpr std::chrono::seconds kLeavingTime{10};
+constexpr std::chrono::seconds kLeavingTime{10};  // some take as long to stop
+constexpr std::chrono::seconds kAnswerTime{1};
 
 // Only marks that the request has ended.
 class DumyCallbackNew : public MultiScreenCallback<> {
@@ -26,6 +25,20 @@ class DumyCallbackNew : public MultiScreenCallback<> {
 
  private:
   std::promise<void> mDone;
+};
+
+class AddressCallback : public MultiScreenCallback<std::string> {
+ public:
+  void onError(int) override { mAddress.set_value(""); }
+  void onSuccess(std::string address) override { mAddress.set_value(std::move(address)); }
+  // Empty when the renderer doesn't tell.
+  std::string wait() {
+    auto answer = mAddress.get_future();
+    return answer.wait_for(kAnswerTime) == std::future_status::ready ? answer.get() : "";
+  }
+
+ private:
+  std::promise<std::string> mAddress;
 };
 
 DlnaControlPoint& point() { return *DlnaControlPoint::GetInstance(); }
@@ -44,6 +57,14 @@ ClientInfo clientOf(const dlna::DmrDevice& renderer) {
           .dlnaPort = renderer.dlnaPort,
           .devDesUrl = renderer.location,
           .deviceFrm = renderer.origin};
+}
+
+bool playsAnother(const dlna::DmrDevice& renderer, const std::string& uri) {
+  const auto asked = std::make_shared<AddressCallback>();
+  auto cookie = std::make_unique<CallParamNew>(asked, "uri");
+  if (point().GetMediaInfo(kInstance, std::move(cookie), &renderer) != 0) return false;
+  const std::string playing = asked->wait();
+  return playing.starts_with("http") && playing != uri;
 }
 
 void fail(const CallParamNew& param, int code) {
@@ -93,12 +114,12 @@ ClientInfo Dlna::getCurrentClient() {
 
 void Dlna::setCurrentClient(Text uuid) { selectRenderer(uuid); }
 
-void Dlna::leaveClient(Text uuid) {
+void Dlna::leaveClient(Text uuid, Text uri) {
   const auto renderer = renderers().FindDevice(uuid);
-  if (!renderer) return;
+  if (!renderer || (!uri.empty() && playsAnother(*renderer, uri))) return;
   const auto stopped = std::make_shared<DumyCallbackNew>();
   if (point().Stop(kInstance, std::make_unique<CallParamNew>(stopped), &*renderer) != 0) return;
-  if (std::ranges::count(kSlowToStop, renderer->manufacturer)) stopped->wait();
+  stopped->wait();
 }
 
 std::optional<dlna::DmrDevice> Dlna::selectRenderer(Text uuid) {

@@ -35,8 +35,9 @@ class Dlna : public ProtocolBase, public dlna::QuietDelegate {
   ClientInfo getCurrentClient() override;
   int getProtocolType() override { return kDlnaProtocol; }
   void setCurrentClient(Text uuid) override;
-  // Stops a renderer, which would else play on. Those of some makers are waited for.
-  void leaveClient(Text uuid) override;
+  // Stops a renderer, which would else play on, and waits for that. One that tells of another
+  // address than `uri` plays somebody else's film and is left alone, unless `uri` is empty.
+  void leaveClient(Text uuid, Text uri) override;
   int setListener(std::shared_ptr<MultiScreenListener> listener) override;
 
   // The first two give the new syncTimeout.

@@ -79,8 +79,8 @@ int MultiScreen::setCurrentClient(Text uuid) {
   return 0;
 }
 
-void MultiScreen::leaveClient(Text uuid) {
-  if (ProtocolBase* protocol = protocolOfType(kDlnaProtocol)) protocol->leaveClient(uuid);
+void MultiScreen::leaveClient(Text uuid, Text uri) {
+  if (ProtocolBase* protocol = protocolOfType(kDlnaProtocol)) protocol->leaveClient(uuid, uri);
 }
 
 int MultiScreen::setVantorData(int retryCount, int timeout) {

@@ -30,7 +30,7 @@ class ProtocolBase {
   virtual ClientInfo getCurrentClient() = 0;
   virtual int getProtocolType() = 0;
   virtual void setCurrentClient(Text uuid) = 0;
-  virtual void leaveClient(Text /*uuid*/) {}
+  virtual void leaveClient(Text /*uuid*/, Text /*uri*/) {}
   virtual int setListener(std::shared_ptr<MultiScreenListener> listener) = 0;
 
   virtual int setVantorDataAndAutoClean(int retryCount, int timeout, bool autoClean) = 0;

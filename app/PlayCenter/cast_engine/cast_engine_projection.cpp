@@ -53,7 +53,10 @@ void MXCoreMultiScreevIzudirInternal::choose(const QVariantMap& deviceInfo) {
 
 void MXCoreMultiScreevIzudirInternal::leaveRenderer() {
   if (std::exchange(mMayRendererPlay, false)) {
-    multiscreen_queue.async([this, uuid = playingDevice->uuid] { player->leaveClient(uuid); });
+    // Until it has taken the address, it tells of the one before.
+    const QString url = mCast.isGetSetAVUrlResult ? curPlayingUrl : QString();
+    multiscreen_queue.async(
+        [this, url, uuid = playingDevice->uuid] { player->leaveClient(uuid, url); });
   }
   playingDevice.reset();
 }
@@ -202,10 +205,11 @@ void MXCoreMultiScreevIzudirInternal::stopEx(bool stopRenderer) {
 void MXCoreMultiScreevIzudirInternal::quit() {
   const bool isFromHere = QUrl(curPlayingUrl).host() == MXCoreWirelessUtility::getIPAddress();
   if (!mMayRendererPlay || !isFromHere) return;
+  leaveRenderer();
   deInit();
-  const auto answered = std::make_shared<std::promise<void>>();
-  player->stop([answered] { answered->set_value(); }, [answered](int) { answered->set_value(); });
-  answered->get_future().wait_for(kPatienceAtQuit);
+  const auto left = std::make_shared<std::promise<void>>();
+  multiscreen_queue.async([left] { left->set_value(); });
+  left->get_future().wait_for(kPatienceAtQuit);
 }
 
 void MXCoreMultiScreevIzudirInternal::deInit() {

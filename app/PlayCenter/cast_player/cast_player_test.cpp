@@ -377,16 +377,20 @@ TEST_F(Cast, AFileIsOpenToItsRendererWhileThatPlaysIt) {
   ASSERT_TRUE(shows(Overlay::kCasting));
   EXPECT_EQ(fetch(), "");
 
-  const auto stops = [&] {
-    return std::ranges::count_if(tv.actions(), [](auto& a) { return a.starts_with("Stop"); });
+  const auto stopsAtQuit = [&] {
+    const auto stops = [&] {
+      return std::ranges::count_if(tv.actions(), [](auto& a) { return a.starts_with("Stop"); });
+    };
+    const auto before = stops();
+    engine.quit();
+    return stops() - before;
   };
-  const auto before = stops();
-  engine.quit();
-  EXPECT_EQ(stops(), before) << "a film from elsewhere goes on without the program";
+  EXPECT_EQ(stopsAtQuit(), 0) << "a film from elsewhere goes on without the program";
   ASSERT_TRUE(castFile());
-  const auto beforeQuit = stops();
-  engine.quit();
-  EXPECT_EQ(stops(), beforeQuit + 1);
+  EXPECT_EQ(stopsAtQuit(), 1);
+  ASSERT_TRUE(castFile());
+  tv.set("URI", "http://phone/film");
+  EXPECT_EQ(stopsAtQuit(), 0) << "somebody else casts to it by now";
 }
 
 TEST_F(Cast, ARendererThatNeverSaysStoppedIsLeftAloneAfterTheLastVideo) {

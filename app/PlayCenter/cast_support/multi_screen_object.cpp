@@ -160,8 +160,8 @@ int MultiScreenObject::setCurrentClient(const QString& uuid) {
   return m_MultiScreen->setCurrentClient(uuid.toStdString());
 }
 
-void MultiScreenObject::leaveClient(const QString& uuid) {
-  m_MultiScreen->leaveClient(uuid.toStdString());
+void MultiScreenObject::leaveClient(const QString& uuid, const QString& uri) {
+  m_MultiScreen->leaveClient(uuid.toStdString(), uri.toStdString());
 }
 
 void MultiScreenObject::setDeviceListener(kit::Weak<MultiScreenDeviceListener> listener) {

@@ -51,8 +51,9 @@ class MultiScreenObject {
   QList<ClientObject> getClients();
   ClientObject getCurrentClient();
   int setCurrentClient(const QString& uuid);
-  // For a renderer that another one takes over from. It may wait for ten seconds.
-  void leaveClient(const QString& uuid);
+  // Stops a renderer, unless it tells that it plays something else than `uri`. It may wait for some
+  // ten seconds.
+  void leaveClient(const QString& uuid, const QString& uri);
   void setDeviceListener(kit::Weak<MultiScreenDeviceListener> listener);
   void setStateListener(kit::Weak<MultiScreenStateListener> listener);
 
