@@ -34,7 +34,10 @@ void CMVSimpleController::onDownloadProcess(int32_t event, const void* data, int
   if (event == DL_ET_DATA || event == DL_ET_HEADER) mTransfer.uncountedBytes += length;
   // A server that ignores the range goes on behind it.
   const int64_t end = mWriteoff < mTransfer.range.end ? mTransfer.range.end : mFileSize.load();
-  if (event != DL_ET_DATA || mTransfer.uncountedBytes >= kCountingStep || mWriteoff + length >= end)
+  const int64_t offset = mWriteoff + length;
+  // Whoever has read a whole block finds it counted.
+  if (event != DL_ET_DATA || mTransfer.uncountedBytes >= kCountingStep || offset >= end ||
+      offset % MVBlock::kSize == 0)
     countBytes(event == DL_ET_FINISH);
   if (event == DL_ET_PROGRESS) return;
   if (event == DL_ET_FINISH) postJitter(mMeter.end(mv_steady_us()));
