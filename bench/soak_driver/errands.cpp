@@ -17,6 +17,15 @@ Step inMain(Area where, const std::string& text = {}, Step::Way way = Step::kCli
 Step inMain(Point point, const std::string& text = {}) { return inMain(at(point), text); }
 Step inPlay(Point point, const std::string& text = {}) { return {kAnyPlayWindow, at(point), text}; }
 
+// From the last to the home page.
+std::vector<Step> everyChannel() {
+  using namespace desktop::main_window;
+  std::vector<Step> steps;
+  for (Point at = kDiscoverChannel; at.y >= kHomeChannel.y; at.y -= kChannelHeight)
+    steps.push_back(inMain(at));
+  return steps;
+}
+
 }  // namespace
 
 const std::vector<Errand>& errands() {
@@ -26,6 +35,8 @@ const std::vector<Errand>& errands() {
   namespace download = desktop::download_window;
   static const std::vector<Errand> all = {
       {"visit a channel", {inMain(kChannels)}},
+      {"visit every channel", everyChannel()},
+      {"go home", {inMain(kHomeChannel)}},
       {"filter films",
        {inMain(kFilmChannel), inMain(kAllFilms), inMain(kFilterRows), inMain(kFilterPosters[0])}},
       {"watch a film for a moment",

@@ -108,7 +108,7 @@ class Soak {
       throw std::runtime_error("no window opens");
     }
     // Each adds once to what the client keeps.
-    for (const char* errand : {"watch a film for a moment", "read a web page"})
+    for (const char* errand : {"watch a film for a moment", "visit every channel"})
       mUser.finish(errand);
     for (int phase = 0; phase < length / kPhase; ++phase) {
       const auto& [name, begin] = kPhases[mIsCalm ? 0 : phase % std::size(kPhases)];
@@ -129,9 +129,10 @@ class Soak {
   }
 
  private:
-  // A film that happens to play would count as growth.
+  // A film that happens to play would count as growth, and so would the posters of a larger window.
   void measure(std::chrono::seconds after) {
     mUser.closeAllButTheMainWindow();
+    mUser.finish("go home");
     std::this_thread::sleep_for(kUntilItRests);
     const Use use = mUses.emplace_back(useOf(mStage.client().pid(), heapInUse()));
     std::cout << after.count() << " s: " << use.threads << " threads, " << use.descriptors

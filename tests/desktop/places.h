@@ -17,6 +17,8 @@ constexpr Point kRefresh{1112, 31};  // while nobody is signed in
 constexpr Point kSignIn{1185, 31};
 constexpr Point kSignOut{1212, 195};
 constexpr Area kAvatar{1176, 23, 16, 16};
+constexpr Point kHomeChannel{45, 79};  // the first
+constexpr int kChannelHeight = 38;
 constexpr Point kOwnChannel{45, 117};
 constexpr Point kFilmChannel{45, 194};
 constexpr Point kDiscoverChannel{45, 345};
