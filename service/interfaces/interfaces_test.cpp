@@ -157,9 +157,13 @@ TEST_F(Interfaces, ASearchIgnoresCaseAccentsAndDotsAndKnowsEveryVideoAndFolder) 
                {"zazolc", "Zażółć"},
                {"horror", "Ring"},
                {"old harbour", "Norway 2019"}};
+  const auto pageFor = [&](const char* words) { return get("/search/q_" + encoded(words)).body; };
+  // Reading the films may take longer than a search waits.
+  ASSERT_TRUE(support::waitUntil(
+      [&] { return pageFor(cases[0].words).find(cases[0].found) != std::string::npos; }));
   for (const auto& c : cases) {
-    const std::string page = get("/search/q_" + encoded(c.words)).body;
-    EXPECT_THAT(page, testing::AllOf(HasSubstr("找到 1 部影片"), HasSubstr(c.found))) << c.words;
+    EXPECT_THAT(pageFor(c.words), testing::AllOf(HasSubstr("找到 1 部影片"), HasSubstr(c.found)))
+        << c.words;
   }
 }
 
