@@ -13,6 +13,7 @@
 #include "app/MainCenter/cms_page/container.h"
 #include "app/MainCenter/cms_page/page_view.h"
 #include "app/MainCenter/main_window/top_bar.h"
+#include "app/MainCenter/main_window/window_chrome.h"
 #include "app/NUVNotification/commands.h"
 #include "sdk/kit/notifications.h"
 #include "service/local_service.h"
@@ -100,7 +101,8 @@ TEST_F(MainView, ThePageScrollsByTheKeysWhateverHasTheFocus) {
       parts, [](QWidget* part) { return dynamic_cast<CMSTileComponentView*>(part) != nullptr; });
   ASSERT_NE(posters, parts.end());
   QWidget* channels = view.cmsContainerVC->channelVC->channelView->tableView;
-  for (QWidget* focused : QList<QWidget*>{view.cmsContainerVC, channels, *posters}) {
+  for (QWidget* focused :
+       QList<QWidget*>{view.cmsContainerVC, channels, *posters, view.topContentView->backView}) {
     position->setValue(0);
     QTest::keyClick(focused, Qt::Key_PageDown);
     EXPECT_GT(position->value(), 0);
