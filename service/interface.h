@@ -91,6 +91,10 @@ Interface searchPage, subscribePage, webChannelPage, liveRoomPage, videoPage, us
     feedbackPage, styleSheet;
 Interface sink, gatewaySink;
 
+// How the play information refuses a film that is not there, or no longer.
+inline constexpr int kNoSuchVideo = -1001;
+inline constexpr const char* kNoSuchVideoNote = "该视频不存在或已被删除";
+
 // The viewer that a device's guests are.
 std::string guestOn(const std::string& device);
 

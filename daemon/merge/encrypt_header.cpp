@@ -1,15 +1,15 @@
 #include "daemon/merge/encrypt_header.h"
 
+#include "common/osal/download_header.h"
+
 namespace mxget {
 
 int32_t encrypt_v1(std::vector<uint8_t>& header, uint32_t parameter) {
   header.assign(kEncryptHeaderSize, 0);
-  header[0] = 'M';
-  header[1] = 'V';
-  header[2] = kEncryptHeaderSize;
+  PutDownloadFields(std::span(header).first<kDownloadFieldsSize>(), kEncryptHeaderSize);
   header[15] = static_cast<uint8_t>(parameter);
   // Fixed values of the format, which no reader looks at.
-  for (const size_t offset : {4, 11, 14, 24, 25, 26, 27}) header[offset] = 1;
+  for (const size_t offset : {11, 14, 24, 25, 26, 27}) header[offset] = 1;
   header[33] = 2;
   return kEncryptHeaderSize;
 }

@@ -7,8 +7,8 @@
 
 namespace mxget {
 
-// A finished download is this header and then the media, unchanged. The player knows it by "MV"
-// and finds the media at the offset in byte 2.
+// A finished download is this header and then the media, unchanged. Readers know it by what
+// common/osal/download_header.h tells of it.
 inline constexpr int32_t kEncryptHeaderSize = 34;
 inline constexpr uint32_t kFlvMediaKind = 101;
 inline constexpr uint32_t kMp4MediaKind = 102;

@@ -9,6 +9,7 @@
 #include <boost/asio/write.hpp>
 
 #include "common/http_server/http_answer.h"
+#include "common/osal/download_header.h"
 #include "common/osal/number_text.h"
 
 namespace multiscreen {
@@ -26,14 +27,11 @@ bool namesThisMachine(const service::HttpRequest& request, const std::string& ad
          host->second.substr(0, host->second.find(':')) == address;
 }
 
-// A downloaded film begins behind a header that only our player knows: "MV", its length, and its
-// version in two bytes.
+// A downloaded film begins behind a header that only our player knows.
 size_t startOfFilm(const std::string& file) {
-  std::array<char, 5> head{};
-  std::ifstream(file, std::ios::binary).read(head.data(), head.size());
-  const std::string_view fields(head.data(), head.size());
-  const bool isDownload = fields.starts_with("MV") && fields[3] == 0 && fields[4] == 1;
-  return isDownload ? static_cast<uint8_t>(fields[2]) : 0;
+  std::array<uint8_t, kDownloadFieldsSize> head{};
+  std::ifstream(file, std::ios::binary).read(reinterpret_cast<char*>(head.data()), head.size());
+  return DownloadHeaderLength(head).value_or(0);
 }
 
 // Passes on what the server of this machine at that address answers. It closes afterwards.

@@ -270,6 +270,19 @@ TEST_F(Interfaces, OnlyAMemberDownloadsAPaidFilm) {
       playInfo(download + mService->viewers().signIn("Bob", true).stoken()).isMember("trial"));
 }
 
+TEST_F(Interfaces, ADownloadWhoseFilmHasBeenReplacedTellsSo) {
+  copy_file(support::mediaFile(), mFilms / "mine.mp4");
+  const std::string id = mService->films().catalogue()->search("mine").at(0).title.id;
+  EXPECT_FALSE(playInfo("vid=" + id).isMember("error"));
+  copy_file(support::mediaFile({.seconds = 2}), mFilms / "mine.mp4",
+            std::filesystem::copy_options::overwrite_existing);
+  const Json::Value refusal = playInfo("vid=" + id)["error"];
+  EXPECT_THAT(refusal["note"].asString(), HasSubstr("不存在"));
+
+  const Json::Value settings = get("/check?action=init").json()["method"]["mvmac_playerror_cfg"];
+  EXPECT_EQ(settings["downloadError"][refusal["code"].asString()], refusal["note"]);
+}
+
 TEST_F(Interfaces, EachViewerHasAHistoryWithOneEntryForAShow) {
   const Account ann = mService->viewers().signIn("Ann");
   const std::string token = ann.stoken();

@@ -42,9 +42,11 @@ Answer onlineConfig(const Question& question) {
   answer["e"]["lastts"] = 1;
   answer["e"]["ipinfo"]["ip"] = "127.0.0.1";
   if (action == "init") {
-    // What a download tells whom it is refused: a guest, or a user who is no member.
+    // What a refused download tells: a guest, a user who is no member, and whose film has been
+    // deleted or replaced since.
     Json::Value& refusals = answer["method"]["mvmac_playerror_cfg"]["downloadError"];
     refusals["3100"] = refusals["3101"] = "请登录或开通黄金会员";
+    refusals[std::to_string(kNoSuchVideo)] = kNoSuchVideoNote;
     answer["method"]["mvmac_interface"] = Json::objectValue;
     answer["method"]["mvmac_channel"]["data"] = channels(question);
     // The client keeps pages. Ours are cheap, and new films belong on them at once.

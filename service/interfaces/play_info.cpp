@@ -15,7 +15,7 @@
 namespace service {
 namespace {
 
-constexpr int kNoSuchVideo = -1001;
+constexpr int kUnplayable = -4006;
 constexpr int kPasswordNeeded = -2002;
 constexpr int kWrongPassword = -2003;
 constexpr const char* kDownloadClient = "03020201";  // as "ccode"
@@ -209,14 +209,14 @@ void addRights(const Question& question, const Entry& entry, Json::Value& data) 
 
 Answer playInfo(const Question& question) {
   const auto entry = wantedEntry(question);
-  if (!entry) return refusal(kNoSuchVideo, "该视频不存在或已被删除");
+  if (!entry) return refusal(kNoSuchVideo, kNoSuchVideoNote);
   if (const std::string& password = entry->title.password; !password.empty()) {
     const std::string given = question.parameter("password");
     if (given.empty()) return refusal(kPasswordNeeded, "该视频需要观看密码");
     if (given != md5Text(password)) return refusal(kWrongPassword, "密码错误");
   }
   const auto films = filmsOf(question.films, *entry);
-  if (films.empty()) return refusal(kNoSuchVideo, "该视频的文件无法播放");
+  if (films.empty()) return refusal(kUnplayable, "该视频的文件无法播放");
 
   Json::Value data;
   data["id"] = entry->video.id;

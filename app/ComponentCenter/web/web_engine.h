@@ -16,6 +16,7 @@ class QWidget;
 struct WebLoad {
   enum Status { kStarted, kStopped, kSucceeded, kFailed };
   static constexpr int kProcessDied = -1;  // beside the engine's own codes
+  static constexpr int kTimedOut = -7;     // the engine's own
 
   QUrl url;
   Status status;

@@ -16,6 +16,7 @@
 namespace {
 
 constexpr int kFirstServerError = 500;
+constexpr std::chrono::seconds kLongestWait{30};
 
 // Pages count on paper under what they draw. Until one is there, the dark window shows through.
 constexpr char kPutPaperUnderBarePage[] = R"(
@@ -55,6 +56,8 @@ MVWebView::MVWebView(QHash<QString, ScriptFunction> external, QWidget* parent)
       mFailureView(new FailureView(this, [this] { tryQuietly(); })),
       mCurtain(new MVView(this)) {
   mCurtain->setBackgroundColor(MVColorManager::sharedManager()->cmsBackgroundColor());
+  mWait.setSingleShot(true);
+  mWait.callOnTimeout(this, &MVWebView::endWait);
   if (webEngine()) makePage();
 }
 
@@ -70,17 +73,11 @@ void MVWebView::makePage() {
 
   WebPageEvents events;
   events.documentCreated = [this] {
+    mWait.stop();
     mCurtain->hide();
     emit documentCreated();
   };
-  events.loadingChanged = [this](const WebLoad& load) {
-    if (mTriesQuietly && load.status == WebLoad::kStarted) return mFailureView->raise();
-    mHasDied = load.errorCode == WebLoad::kProcessDied;
-    const bool bringsNone = leavesNoPage(load) || load.status == WebLoad::kStopped;
-    if (std::exchange(mTriesQuietly, false) && bringsNone) return;
-    followLoad(load);
-    emit loadingChanged(load);
-  };
+  events.loadingChanged = [this](const WebLoad& load) { takeLoad(load); };
   events.loadFinished = [this](bool ok) { emit loadFinished(ok); };
   events.titleChanged = [this](const QString& text) { emit titleChanged(text); };
   events.newWindowRequested = [this](const QUrl& url, bool byViewer) {
@@ -91,6 +88,26 @@ void MVWebView::makePage() {
   mPage->setBackgroundColor(MVColorManager::sharedManager()->cmsBackgroundColor());
   mCurtain->raise();
   setFocusProxy(mPage->widget());
+}
+
+void MVWebView::takeLoad(const WebLoad& load) {
+  if (mTriesQuietly && load.status == WebLoad::kStarted) return mFailureView->raise();
+  mWait.stop();
+  if (load.status == WebLoad::kStarted && isWebAddress(load.url)) {
+    mAwaitedUrl = load.url;
+    mWait.start(kLongestWait);
+  }
+  mHasDied = load.errorCode == WebLoad::kProcessDied;
+  const bool bringsNone = leavesNoPage(load) || load.status == WebLoad::kStopped;
+  if (std::exchange(mTriesQuietly, false) && bringsNone) return;
+  followLoad(load);
+  emit loadingChanged(load);
+}
+
+// The engine itself waits without end, so the page may still come.
+void MVWebView::endWait() {
+  takeLoad({mAwaitedUrl, WebLoad::kFailed, WebLoad::kTimedOut});
+  mTriesQuietly = true;
 }
 
 bool MVWebView::isWebAddress(const QUrl& url) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QHash>
+#include <QTimer>
 #include <QWidget>
 
 #include <functional>
@@ -64,6 +65,8 @@ class MVWebView : public QWidget {
 
  private:
   void makePage();
+  void takeLoad(const WebLoad& load);
+  void endWait();
   void tryQuietly();
   void followLoad(const WebLoad& load);
   void showFailure(const QUrl& url);
@@ -75,6 +78,8 @@ class MVWebView : public QWidget {
   QWidget* const mFailureView;
   // Over the engine's widget, which is white until its first page can draw.
   MVView* const mCurtain;
+  QTimer mWait;  // for a page's first bytes
+  QUrl mAwaitedUrl;
   QUrl mFailedUrl;
   bool mHasDied = false;       // as the page may do each time
   bool mTriesQuietly = false;  // nothing tells of that load unless it brings a page

@@ -81,9 +81,12 @@ MainViewController::MainViewController(QWidget* parent)
       cmsContainerVC(new CMSContainerViewController(bottomContentView)),
       searchBox(new NUVSearchBox(this)),
       mDelivery(new HotDeliveryCenter(this)),
-      mMonitor({QEvent::MouseButtonPress, QEvent::KeyPress},
+      mMonitor({QEvent::MouseButtonPress, QEvent::MouseButtonDblClick, QEvent::KeyPress},
                [this](QWindow* target, QEvent* event) {
                  if (leadThroughPopover(target, *event)) return true;
+                 if (target == window()->windowHandle() && event->isPointerEvent() &&
+                     isMeantForWhatHasGone(*static_cast<QMouseEvent*>(event)))
+                   return true;
                  watchInput(target, *event);
                  return false;
                }) {
@@ -188,7 +191,7 @@ void MainViewController::watchInput(const QWindow* target, const QEvent& event) 
     campaign->closeTopCover();
   if (isEscape) closePopovers();
   if (!isOurs) return;
-  if (event.type() == QEvent::MouseButtonPress) {
+  if (event.isPointerEvent()) {
     const auto& press = static_cast<const QMouseEvent&>(event);
     if (press.button() == Qt::LeftButton) leftMouseDown(press.globalPosition().toPoint());
     return;
@@ -197,6 +200,15 @@ void MainViewController::watchInput(const QWindow* target, const QEvent& event) 
   const bool editing = topContentView->searchField->hasFocus();
   if (editing && (key == Qt::Key_Return || key == Qt::Key_Enter)) clickSearchButton();
   if (editing && key == Qt::Key_Escape) endSearchEditing();
+}
+
+// The arrow of a row goes at the row's end, and the next quick click would open the poster below.
+bool MainViewController::isMeantForWhatHasGone(const QMouseEvent& press) {
+  const QPoint place = press.globalPosition().toPoint();
+  if (mPresses.goOnWith(place) && mPressed && !mPressed->isVisible()) return true;
+  mPresses.begin(place);
+  mPressed = childAt(mapFromGlobal(place));
+  return false;
 }
 
 bool MainViewController::focusNextPrevChild(bool next) {

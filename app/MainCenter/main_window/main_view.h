@@ -5,6 +5,7 @@
 #include "app/ComponentCenter/controls/views.h"
 #include "app/MainCenter/search/search_box.h"
 #include "app/kit/event_monitor.h"
+#include "app/kit/quick_presses.h"
 
 class CMSContainerViewController;
 class HotDeliveryCenter;
@@ -66,6 +67,7 @@ class MainViewController : public MVView, public MVTextFieldDelegate, public NUV
   void windowHasResized();
   bool leadThroughPopover(const QWindow* target, const QEvent& event);
   void watchInput(const QWindow* target, const QEvent& event);
+  bool isMeantForWhatHasGone(const QMouseEvent& press);
   void leftMouseDown(const QPoint& globalPosition);
   void showMenu();
   NUVPopover* makePopover();
@@ -89,6 +91,8 @@ class MainViewController : public MVView, public MVTextFieldDelegate, public NUV
   NUVPopover* mLoginPopover = nullptr;
   RecordViewController* mPlayRecordVC = nullptr;
   HotDeliveryCenter* const mDelivery;
+  QPointer<QWidget> mPressed;
+  kit::QuickPresses mPresses;
   KeyboardWalk mKeyboard{this};
   kit::EventMonitor mMonitor;
 };

@@ -2,14 +2,18 @@
 
 #include <QDropEvent>
 #include <QMimeData>
+#include <QPushButton>
 #include <QScrollBar>
 
+#include "app/ComponentCenter/controls/view_additions.h"
 #include "app/DB/realm_fetcher.h"
 #include "app/MainCenter/cms_components/component_view.h"
+#include "app/MainCenter/cms_items/poster_view.h"
 #include "app/MainCenter/cms_modules/module_list.h"
 #include "app/MainCenter/cms_page/container.h"
 #include "app/MainCenter/cms_page/page_view.h"
 #include "app/MainCenter/main_window/top_bar.h"
+#include "app/MainCenter/main_window/window_chrome.h"
 #include "app/NUVNotification/commands.h"
 #include "sdk/kit/notifications.h"
 #include "service/local_service.h"
@@ -97,10 +101,38 @@ TEST_F(MainView, ThePageScrollsByTheKeysWhateverHasTheFocus) {
       parts, [](QWidget* part) { return dynamic_cast<CMSTileComponentView*>(part) != nullptr; });
   ASSERT_NE(posters, parts.end());
   QWidget* channels = view.cmsContainerVC->channelVC->channelView->tableView;
-  for (QWidget* focused : QList<QWidget*>{view.cmsContainerVC, channels, *posters}) {
+  for (QWidget* focused :
+       QList<QWidget*>{view.cmsContainerVC, channels, *posters, view.topContentView->backView}) {
     position->setValue(0);
     QTest::keyClick(focused, Qt::Key_PageDown);
     EXPECT_GT(position->value(), 0);
+  }
+}
+
+TEST_F(MainView, AQuickClickWhereAnArrowHasJustGonePlaysNoFilm) {
+  view.show();
+  const QWidget* poster = nullptr;
+  const auto isPosterInSight = [](QWidget* part) {
+    return dynamic_cast<PosterView*>(part) && view::visibleRect(part) == part->rect();
+  };
+  ASSERT_TRUE(support::runUntil([&] {
+    const QList<QWidget*> parts = view.findChildren<QWidget*>();
+    const auto found = std::ranges::find_if(parts, isPosterInSight);
+    if (found != parts.end()) poster = *found;
+    return poster != nullptr;
+  }));
+  QPushButton arrow(&view);
+  arrow.setGeometry(QRect(poster->mapTo(&view, QPoint()), poster->size()));
+  arrow.show();
+  QObject::connect(&arrow, &QPushButton::clicked, &arrow, &QWidget::hide);
+
+  int played = 0;
+  kit::Notifications::observe(commands::kPlayVideo, &arrow, [&](auto&) { ++played; });
+  const QPoint place = arrow.geometry().center();
+  for (const QPoint& each : {place, place, place, place + QPoint(20, 20)}) {
+    QTest::mouseClick(view.windowHandle(), Qt::LeftButton, {}, each);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(played, each == place ? 0 : 1);
   }
 }
 

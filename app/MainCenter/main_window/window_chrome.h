@@ -54,7 +54,6 @@ class MVBackView : public QWidget {
   void mousePressEvent(QMouseEvent* event) override;
   void mouseMoveEvent(QMouseEvent* event) override;
   void mouseDoubleClickEvent(QMouseEvent* event) override;
-  void keyPressEvent(QKeyEvent*) override {}
 
  private:
   QTimer mSingleClick;

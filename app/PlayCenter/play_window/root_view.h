@@ -12,6 +12,7 @@
 #include "app/PlayCenter/models/play_request.h"
 #include "app/PlayCenter/play_window/title_bar.h"
 #include "app/PlayCenter/views/player_window.h"
+#include "app/kit/quick_presses.h"
 
 class ControllerBarViewController;
 class LoadingView;
@@ -163,7 +164,6 @@ class RootLayerViewController : public QWidget,
   // root_view_input.cpp
   void setUpInput();
   bool monitor(QEvent& event);
-  bool isMeantForWindowBelow(const QMouseEvent& press) const;
   void mouseMoved(const QPoint& position);
   void refreshAutoHideTimer() { mAutoHideTimer.start(); }
   void tryToHide();
@@ -212,13 +212,12 @@ class RootLayerViewController : public QWidget,
   std::optional<QPoint> mGrip;                 // where a press on the background may begin a drag
   int mClickCount = 0;                         // of the button that is down
   bool mClickCounts = false;                   // as a single one, if no other follows
-  QPoint mClickedElsewhere;                    // on the screen, while the timer runs
+  kit::QuickPresses mPressesElsewhere;         // in the other windows
   bool mClosesListOnRelease = false;
   Gesture mGesture;
   int mLastSeekPoint = -1;  // where the arrow keys or a swipe have got to
   QTimer mAutoHideTimer;
   QTimer mClickTimer;
-  QTimer mElsewhereTimer;
   QTimer mGestureEndTimer;
   QTimer mHideTimeLabelTimer;
   QTimer mHideVolumeTimer;

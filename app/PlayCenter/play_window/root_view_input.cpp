@@ -26,7 +26,6 @@ namespace {
 constexpr int kAutoHideMs = 2000;
 constexpr int kTimeLabelMs = 2000;
 constexpr int kVolumeSliderMs = 1500;
-constexpr int kSlowestDoubleClickMs = 600;
 constexpr int kSeekStep = 15;
 constexpr int kVolumeStep = 20;
 constexpr int kFullVolume = 100;
@@ -60,7 +59,6 @@ void RootLayerViewController::setUpInput() {
   setUpOneShot(mClickTimer, QApplication::doubleClickInterval(), [this] {
     if (mClickCounts) mouseClick(1);
   });
-  mElsewhereTimer.setSingleShot(true);
   setUpOneShot(mGestureEndTimer, kGestureSilenceMs, [this] { gestureEnded(); });
   setUpOneShot(mHideTimeLabelTimer, kTimeLabelMs, [this] { hideTimeLabel(); });
   setUpOneShot(mHideVolumeTimer, kVolumeSliderMs, [this] {
@@ -72,10 +70,8 @@ void RootLayerViewController::setUpInput() {
             QEvent::MouseMove, QEvent::KeyPress, QEvent::KeyRelease},
       [this](QWindow* target, QEvent* event) {
         if (target == window()->windowHandle()) return monitor(*event);
-        if (event->type() == QEvent::MouseButtonPress) {
-          mClickedElsewhere = static_cast<const QMouseEvent*>(event)->globalPosition().toPoint();
-          mElsewhereTimer.start(kSlowestDoubleClickMs);
-        }
+        if (event->type() == QEvent::MouseButtonPress)
+          mPressesElsewhere.begin(static_cast<QMouseEvent*>(event)->globalPosition().toPoint());
         // A popover takes the keyboard, also one that opened under a passing pointer.
         return kit::isPopoverOf(target, this) && !event->isPointerEvent() && monitor(*event);
       });
@@ -91,7 +87,8 @@ bool RootLayerViewController::monitor(QEvent& event) {
   const auto& mouse = static_cast<const QMouseEvent&>(event);
   const bool isDoubleClick = mouse.type() == QEvent::MouseButtonDblClick;
   if (isDoubleClick || mouse.type() == QEvent::MouseButtonPress) {
-    if (isMeantForWindowBelow(mouse)) {
+    // The second click on a poster comes when this window may have opened over it.
+    if (mPressesElsewhere.goOnWith(mouse.globalPosition().toPoint())) {
       mGrip.reset();  // of an earlier press
       return true;
     }
@@ -106,12 +103,6 @@ bool RootLayerViewController::monitor(QEvent& event) {
   mouseMoved(mouse.pos());
   dragWindow(mouse);
   return false;
-}
-
-// The second click of a double click on a poster comes when this window may have opened over it.
-bool RootLayerViewController::isMeantForWindowBelow(const QMouseEvent& press) const {
-  const QPoint way = press.globalPosition().toPoint() - mClickedElsewhere;
-  return mElsewhereTimer.isActive() && way.manhattanLength() < QApplication::startDragDistance();
 }
 
 // The popovers pass their moves on to here.

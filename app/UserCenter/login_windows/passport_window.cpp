@@ -10,6 +10,7 @@
 
 #include "app/ComponentCenter/controls/alert.h"
 #include "app/ComponentCenter/controls/buttons.h"
+#include "app/ComponentCenter/controls/status_views.h"
 #include "app/ComponentCenter/network/site_cookies.h"
 #include "app/ComponentCenter/settings/credential_store.h"
 #include "app/ComponentCenter/web/cookie_manager.h"
@@ -92,8 +93,21 @@ void PSPLoginWndController::layOut() {
   column->setContentsMargins({});
   column->setSpacing(0);
   column->addLayout(toolbar);
-  column->addWidget(mWebBrowser, 1);
+  column->addLayout(layOutPage(), 1);
   mWebBrowser->setFocus();
+}
+
+QLayout* PSPLoginWndController::layOutPage() {
+  mLoading = new LoadingView;
+  mLoading->setAttribute(Qt::WA_TransparentForMouseEvents);
+  connect(mWebBrowser, &MVWebView::documentCreated, mLoading, &LoadingView::stopAnimating);
+  connect(mWebBrowser, &MVWebView::loadingChanged, mLoading, [this](const WebLoad& load) {
+    load.status == WebLoad::kStarted ? mLoading->startAnimating() : mLoading->stopAnimating();
+  });
+  auto* page = new QGridLayout;
+  page->addWidget(mWebBrowser, 0, 0);
+  page->addWidget(mLoading, 0, 0, Qt::AlignCenter);  // over it
+  return page;
 }
 
 void PSPLoginWndController::goback() {
@@ -129,6 +143,7 @@ void PSPLoginWndController::exchangeCookies() {
   const QString stoken = passportToken(cookies, token_cookies::kStoken);
   const QString ptoken = passportToken(cookies, token_cookies::kPtoken);
   const QString mvtk = passportToken(cookies, token_cookies::kMvtk);
+  mLoading->startAnimating();  // over a page that shows nothing
   const QPointer self(this);
   UserManager::sharedInstance()->requestLoginToken(
       {{"stoken", stoken}, {"ptoken", ptoken}, {"mvtk", mvtk}}, UserManager::kTimeout,
@@ -138,7 +153,9 @@ void PSPLoginWndController::exchangeCookies() {
         if (!UserManager::sharedInstance()->is_login) UserManager::reSet();
       },
       [self](const QVariant&) {
-        if (self) self->tell("登录异常，请重试");
+        if (!self) return;
+        self->mLoading->stopAnimating();
+        self->tell("登录异常，请重试");
       });
 }
 

@@ -4,8 +4,10 @@
 
 #include "app/ComponentCenter/controls/window_controller.h"
 
+class LoadingView;
 class MVWebView;
 class QLabel;
+class QLayout;
 
 // Signs the viewer in on the passport's pages. These end on a blank page, with the tokens in their
 // cookies. Making it signs all pages out.
@@ -28,6 +30,7 @@ class PSPLoginWndController : public WindowController {
  private:
   void loadWebBrowser();
   void layOut();
+  QLayout* layOutPage();
   void didFinishLoad();
   void exchangeCookies();
   void finishLogin(const QString& ptoken, const QString& mvtk);
@@ -38,6 +41,7 @@ class PSPLoginWndController : public WindowController {
   const QUrl mBlankPage;
   const QUrl mStartPage;
   MVWebView* mWebBrowser = nullptr;
+  LoadingView* mLoading = nullptr;
   FlatButton* mBackItem = nullptr;
   QLabel* mTrouble = nullptr;
   Outcome mLoginRet = kNone;
