@@ -77,7 +77,8 @@ TEST_F(Slices, KeepEachSoundTrackInItsPlace) {
   } cases[] = {{{"both.vob", "thick_comes_first.vob", "both.vob"}, 3, 3},
                {{"both.ts", "thick_is_first.ts", "both.ts"}, 3, 3},
                {{"silent.vob", "both.vob", "silent.vob"}, 1, 1},
-               {{"thin.ts", "both.ts", "thick_is_first.ts"}, 3, 2}};
+               {{"thin.ts", "both.ts", "thick_is_first.ts"}, 3, 2},
+               {{"thin.ts", "both.vob", "both.ts"}, 3, 2}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.files[0] + ' ' + c.files[1]);
     std::vector<std::string> paths;

@@ -38,7 +38,7 @@ int SliceStreams::Learn(const AVFormatContext& slice) {
     } else {
       AVStream* const added = AddStreamLike(mFilm, *model);
       if (!added) return AVERROR(ENOMEM);
-      mIds.push_back(model->id);
+      mOrigins.push_back({model->id, IsProgramStream(slice)});
       mPairs[model->index] = added;
     }
   }
@@ -60,8 +60,9 @@ AVStream* SliceStreams::InSlice(const AVFormatContext& slice, const AVStream& of
 int SliceStreams::Likeness(const AVFormatContext& slice, const AVStream& stream,
                            const AVStream& ofFilm) const {
   if (stream.codecpar->codec_type != ofFilm.codecpar->codec_type) return 0;
-  const bool hasItsId = stream.id == mIds[ofFilm.index];
-  if (IsProgramStream(slice)) return hasItsId ? kSame : 0;
+  const Origin& origin = mOrigins[ofFilm.index];
+  const bool hasItsId = stream.id == origin.id;
+  if (origin.isProgramStream && IsProgramStream(slice)) return hasItsId ? kSame : 0;
   if (LanguageOf(stream) != LanguageOf(ofFilm)) return kAsGoodAsAny;
   return hasItsId ? kSame : kSame - 1;
 }

@@ -28,11 +28,16 @@ class SliceStreams {
   AVStream* InSlice(const AVFormatContext& slice, const AVStream& ofFilm);
 
  private:
+  struct Origin {
+    int id;  // that the stream has in its slice
+    bool isProgramStream;
+  };
+
   int Likeness(const AVFormatContext& slice, const AVStream& stream, const AVStream& ofFilm) const;
   void PairStreams(const AVFormatContext& slice);
 
   AVFormatContext& mFilm;
-  std::vector<int> mIds;          // that the film's streams have in their slice
+  std::vector<Origin> mOrigins;   // of the film's streams
   std::vector<AVStream*> mPairs;  // the film's, by the number of the slice's
 };
 
