@@ -621,26 +621,32 @@ TEST_F(Watching, AFileShowsTheSubtitlesBesideItAndNotThoseOfAnotherFileOfItsName
 }
 
 class OwnFilm : public Watching, public testing::WithParamInterface<const char*> {};
-INSTANTIATE_TEST_SUITE_P(, OwnFilm, testing::Values("opened", "of the service"));
+INSTANTIATE_TEST_SUITE_P(, OwnFilm,
+                         testing::Values("opened", "of the service", "in several files"));
 
 TEST_P(OwnFilm, ShowsItsOwnSubtitlesAndRemembersWhichTracksWereChosen) {
   const bool isOpened = GetParam() == std::string_view("opened");
-  const std::string film = ownFilms / "film.mkv";
+  const bool isDisc = GetParam() == std::string_view("in several files");
+  create_directories(ownFilms / "film/VIDEO_TS");
+  const std::string film = ownFilms / (isDisc ? "film/VIDEO_TS/VTS_01_1.VOB" : "film.mkv");
   const support::TempFolder folder;
   for (const char* name : {"a.srt", "b.srt"})
     ASSERT_TRUE(WriteWholeFile(folder / name, "1\n00:00:00,000 --> 00:00:29,000\n██████\n"));
+  // With a title of its own, as the service knows a film again by its content.
   support::runShell(
       "ffmpeg -v error -nostdin -f lavfi -i color=blue:s=320x180:r=5:d=30 -f lavfi -i sine=d=30 "
       "-i a.srt -i b.srt -map 0 -map 1 -map 1 -map 2 -map 3 -c:s srt "
       "-metadata:s:a:0 language=eng -metadata:s:a:1 language=jpn -metadata:s:s:0 language=fre "
       "-metadata:s:s:1 language=ger -disposition:a:0 0 -disposition:a:1 default "
-      "-disposition:s:0 0 -disposition:s:1 forced " +
-          film,
+      "-disposition:s:0 0 -disposition:s:1 forced -f matroska -metadata title='" +
+          std::string(GetParam()) + "' " + film,
       folder.path());
+  if (isDisc) copy(std::filesystem::path(film), ownFilms / "film/VIDEO_TS/VTS_01_2.VOB");
+  const QString id =
+      service.films().catalogue()->search("film").at(0).title.videos.at(0).id.c_str();
   const auto opens = [&] {
     manager.stopPlayer();
-    isOpened ? manager.openLocal({{"filepath", film.c_str()}})
-             : manager.openNetFile({{"vid", "film"}});
+    isOpened ? manager.openLocal({{"filepath", film.c_str()}}) : manager.openNetFile({{"vid", id}});
     return plays();
   };
   const auto showsText = [&] {
@@ -674,6 +680,12 @@ TEST_P(OwnFilm, ShowsItsOwnSubtitlesAndRemembersWhichTracksWereChosen) {
   EXPECT_EQ(bar->langButton->text(), "英语");
   EXPECT_TRUE(playsSound(0));
   EXPECT_TRUE(eventually(showsText));
+
+  if (isDisc) {
+    seekTo(32);  // into its second file
+    EXPECT_TRUE(playsSound(0));
+    EXPECT_TRUE(eventually(showsText));
+  }
 
   manager.cbSubtitleSwitchDidChanged(false);
   ASSERT_TRUE(opens());

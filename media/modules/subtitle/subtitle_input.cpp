@@ -96,6 +96,11 @@ int ReadWhole(streams::ByteStream& source, std::string* file) {
 
 // Reads a text whole, and puts what FFmpeg can read in its place. Other files stay as they are.
 int OpenReadable(const streams::OpenRequest& request, std::unique_ptr<streams::ByteStream>* bytes) {
+  if (IsFileList(request.url)) {
+    *bytes = streams::ByteStream::Create(
+        std::make_unique<TextContext>(request.url, streams::Origin::kLocal));
+    return *bytes ? 0 : AVERROR(ENOMEM);
+  }
   if (const int error = streams::OpenByteStream(request, bytes)) return error;
   streams::ByteStream& source = **bytes;
   if (const int error = source.Peek(kHeadSize); error != 0 && error != AVERROR_EOF) return error;
@@ -136,6 +141,8 @@ std::optional<ResolvedUrl> HttpDnsResolveHost(HttpDnsResolver* resolve, const st
   return ResolvedUrl{rewritten, host};
 }
 }  // namespace
+
+bool IsFileList(std::string_view url) { return url.starts_with("#PLSEXTM3U"); }
 
 int OpenSubtitleInput(const std::string& url, ZudGeneralConfig* config, FormatContextPtr* input,
                       const std::string& hostHeader) {

@@ -4,6 +4,7 @@
 // FFmpeg's.
 
 #include <string>
+#include <string_view>
 
 #include "media/streams/input/media_input.h"
 
@@ -14,6 +15,9 @@ constexpr const char* kSubtitleSourcerTag = "module_ffmpeg_subtitle_sourcer";
 // Writes a host's addresses, with ";" between them. The configuration may hold a pointer to one as
 // "source httpdns fp cb".
 using HttpDnsResolver = int32_t(const char* host, char* addresses, int32_t size);
+
+// A film in several files is given as the text that lists them, in place of a URL.
+bool IsFileList(std::string_view url);
 
 // The configuration outlives the input. A forced stop breaks off its reads; those of a live one end
 // with either interrupt flag of the environment.

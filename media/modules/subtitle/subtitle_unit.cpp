@@ -12,6 +12,7 @@
 #include "common/osal/zud_log.h"
 #include "media/modules/subtitle/subtitle_consumer.h"
 #include "media/modules/subtitle/subtitle_decoder.h"
+#include "media/modules/subtitle/subtitle_input.h"
 #include "media/modules/subtitle/subtitle_sourcer.h"
 #include "media/rezav/config/config.h"
 #include "media/rezav/utils/component_utils.h"
@@ -56,7 +57,7 @@ int32_t CManagerSubtitleUnit::AcceptExtraSubtitleFile(std::string_view given) {
   if (given.starts_with(kFileScheme)) given.remove_prefix(kFileScheme.size());
   const std::string path(given);
   const std::string shown = LogText(path);
-  if (!IsNetworkUrl(path) && access(path.c_str(), R_OK) != 0) {
+  if (!IsNetworkUrl(path) && !IsFileList(path) && access(path.c_str(), R_OK) != 0) {
     ZudLogPrint(LOG_ERROR, kTag, "File(%s) check failed err:%s.", shown.c_str(),
                 std::generic_category().message(errno).c_str());
     ZudLogPrint(LOG_ERROR, kTag, "The extra subtitle file(%s) is not exist!", shown.c_str());

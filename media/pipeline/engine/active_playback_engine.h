@@ -231,5 +231,6 @@ class CActivePlaybackEngine : public CEngineControls {
   int64_t mDrivePipelineTimeMs = 0;
   bool mbNetworkLost = false;
   std::optional<int64_t> mPendingSeek;  // until the network is back
+  std::optional<int64_t> mSeekTarget;   // until it plays there; the clock is still elsewhere
   bool mStateFirstSync = false;         // playback has begun at least once
 };

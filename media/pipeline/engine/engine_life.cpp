@@ -180,6 +180,7 @@ int32_t CActivePlaybackEngine::ClearPlaybackGraph(SCmd&) {
 
   mpDiscardPipeline = nullptr;
   mPendingSeek.reset();
+  mSeekTarget.reset();
   mbNetworkLost = false;
   {
     const std::scoped_lock lock(mSpeedLock);

@@ -171,6 +171,7 @@ void CActivePlaybackEngine::BeginPlayback(int64_t forceTime) {
   AckConsumerSync(forceTime);
   AckSourcerSync();
   mStateFirstSync = true;
+  mSeekTarget.reset();
   if (mpManagerSubtitle) mpManagerSubtitle->BeginSubtitlePlayback(forceTime);
   PostAppMsgCode(MSG_BEGIN_PLAYBACK);
 }

@@ -43,7 +43,7 @@ int32_t CActivePlaybackEngine::SelectSourceTrack(SCmd& cmd, int32_t track) {
   const bool plays = InState(EPB_STATE_STARTED);
   if (plays) PausePlayback();
   cmd.param.setInt32("paused", 1);
-  const int64_t position = AskInt64("current position");
+  const int64_t position = mSeekTarget.value_or(AskInt64("current position"));
   const int32_t result = mpSourcer->SelectTrack(module.get(), cmd);
   if (result == ME_OK) HandleSeekPlay(SeekRequest(position));
   // A seek has resumed, unless it waits for the network.

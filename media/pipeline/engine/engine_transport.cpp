@@ -141,6 +141,7 @@ int32_t CActivePlaybackEngine::HandleSeekPlay(const SCmd& cmd) {
     return FailStep(ME_WRONG_STATE, "HandleSeekPlay in EPB_STATE_COMPLETED state!");
   const auto target = FindInt64(cmd.param, "position");
   if (!target) return FailStep(ME_NO_TARGET, "Get seek target position failed.\n");
+  mSeekTarget = target;
   if (mbNetworkLost) {
     mPendingSeek = target;
     return ME_OK;

@@ -246,6 +246,21 @@ TEST(Engine, ASoundTrackChosenInAPauseGoesOnFromThere) {
   EXPECT_TRUE(rig.Reports(MSG_SEEK_COMPLETE).empty());
 }
 
+TEST(Engine, ASoundTrackChosenRightAfterASeekPlaysWhereThatLed) {
+  FakeFilm film({.units = 100000, .audioTracks = 2});
+  EngineRig rig;
+  ASSERT_TRUE(rig.Play(film));
+  rig.Hold();
+  rig->SeekPlay(50000 * kFakeUnitTicks);
+  auto choice =
+      std::async(std::launch::async, [&] { return rig->SelectTrack(MEDIA_AUDIO, 2, false); });
+  EXPECT_TRUE(waitUntil([&] { return rig->GetCmdQueue()->GetDataCnt() == 2; }));
+  rig.Release();
+  EXPECT_EQ(choice.get(), ME_OK);
+  ASSERT_TRUE(waitUntil([&] { return film.Last(MEDIA_AUDIO)->track == 2; }));
+  EXPECT_GE(film.Last(MEDIA_AUDIO)->number, 50000);
+}
+
 TEST(Engine, EndsWithTheSelectedSoundTrackAndNotWithTheOneBefore) {
   FakeFilm film({.units = 100000, .video = false, .audioTracks = 2});
   EngineRig rig;

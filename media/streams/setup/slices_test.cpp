@@ -1,3 +1,6 @@
+#include <map>
+#include <set>
+
 #include "media/streams/datasource/slice_url_writer.h"
 #include "media/streams/input/extend_values.h"
 #include "media/streams/setup/test_films.h"
@@ -52,6 +55,51 @@ TEST_F(Slices, PlayAsOneFilmFromPathsAndThroughTheCache) {
 
     const Registered late(ListOf(urls, "START_TIME 7000 HD 4"));
     EXPECT_EQ(TestInput(late.url()).Read().size(), 75u);
+  }
+}
+
+// The packets of a film's two sound tracks are told apart by their size.
+TEST_F(Slices, KeepEachSoundTrackInItsPlace) {
+  constexpr char kThin[] = " -b:a:0 64k -metadata:s:a:0 language=eng ";
+  constexpr char kThick[] = " -b:a:1 192k -metadata:s:a:1 language=jpn ";
+  const std::string sound = "-itsoffset 0.5 -i " + film() + " -c:v mpeg2video -c:a ac3 -map 0:v ";
+  make(sound + "-map 0:a -map 0:a" + kThin + kThick + "both.vob");
+  make(sound + "-map 1:a -map 0:a" + kThin + kThick + "thick_comes_first.vob");
+  make(sound + "-map 0:a -map 0:a" + kThin + kThick + "both.ts");
+  make(sound +
+       "-map 0:a -map 0:a -b:a:0 192k -b:a:1 64k -metadata:s:a:0 language=jpn "
+       "-metadata:s:a:1 language=eng thick_is_first.ts");
+  make(sound + "silent.vob");
+  make(sound + "-map 0:a" + kThin + "thin.ts");
+  const struct {
+    std::vector<std::string> files;
+    size_t thin, thick;
+  } cases[] = {{{"both.vob", "thick_comes_first.vob", "both.vob"}, 3, 3},
+               {{"both.ts", "thick_is_first.ts", "both.ts"}, 3, 3},
+               {{"silent.vob", "both.vob", "silent.vob"}, 1, 1},
+               {{"thin.ts", "both.ts", "thick_is_first.ts"}, 3, 2},
+               {{"thin.ts", "both.vob", "both.ts"}, 3, 2}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.files[0] + ' ' + c.files[1]);
+    std::vector<std::string> paths;
+    for (const std::string& file : c.files) paths.push_back(mFolder / file);
+    for (const char* marks : {"", "START_TIME 4000 "}) {
+      TestInput input(write("list", ListOf(paths, marks)));
+      ASSERT_EQ(input.result, 0);
+      std::map<int, std::set<size_t>> sizes;
+      ASSERT_GE(input.Seek(0), 0);
+      std::map<int, size_t> counts;
+      for (const auto& packet : input.Read(AVMEDIA_TYPE_AUDIO)) {
+        sizes[packet.stream].insert(packet.bytes.size());
+        ++counts[packet.stream];
+      }
+      EXPECT_EQ(input.result, AVERROR_EOF);
+      ASSERT_EQ(sizes.size(), 2u);
+      EXPECT_EQ(sizes.begin()->second, std::set<size_t>{256});
+      EXPECT_EQ(sizes.rbegin()->second, std::set<size_t>{768});
+      EXPECT_NEAR(counts.begin()->second, c.thin * 94, 60);
+      EXPECT_NEAR(counts.rbegin()->second, c.thick * 94, 60);
+    }
   }
 }
 

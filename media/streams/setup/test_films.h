@@ -25,6 +25,7 @@ class TestInput {
     int64_t ms;
     int flags;
     std::string bytes;
+    int stream;
   };
 
   explicit TestInput(const std::string& url, int flags = 0, std::atomic<bool>* stop = nullptr) {
@@ -49,7 +50,8 @@ class TestInput {
       const AVStream& stream = *context->streams[packet->stream_index];
       if (stream.codecpar->codec_type != type) continue;
       packets.push_back({type, av_rescale_q(packet->pts, stream.time_base, {1, 1000}),
-                         packet->flags, std::string(packet->data, packet->data + packet->size)});
+                         packet->flags, std::string(packet->data, packet->data + packet->size),
+                         packet->stream_index});
     }
     av_packet_free(&packet);
     return packets;

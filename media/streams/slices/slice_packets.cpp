@@ -11,6 +11,7 @@ namespace streams {
 namespace {
 constexpr int kOpenAttempts = 3;
 constexpr int64_t kEndMarkMs = 499;
+constexpr int kUnwanted = 1;
 constexpr AVRational kMicros{1, AV_TIME_BASE};
 
 int64_t ShiftedPts(const AVPacket& packet, int64_t shift) {
@@ -25,8 +26,9 @@ int SlicePlaylistDriver::Read(AVPacket* packet) {
   if (mExtra.lastOpenResult == AVERROR_EXIT) mExtra.lastOpenResult = 0;
   for (;;) {
     const int result = mInput ? ReadFromSlice(packet) : AVERROR(EIO);
-    if (result >= 0) return 0;
+    if (result == 0) return 0;
     av_packet_unref(packet);
+    if (result == kUnwanted) continue;
     if (mInput) {
       if (result != AVERROR_EOF || mInput->pb->error < 0) return ReadFailure(result);
       if (mCurrent + 1 == mList.slices.size()) return AVERROR_EOF;
@@ -96,8 +98,12 @@ int SlicePlaylistDriver::FollowRtmpe(const AVPacket& packet, const AVStream& str
 int SlicePlaylistDriver::HandOut(AVPacket& packet, const AVStream& stream) {
   if ((packet.flags & AV_PKT_FLAG_CORRUPT) && mInput->pb->error == AVERROR_EXIT)
     ZudFormatContextGetExtra(mInput.get())->bytes->ClearError();
-  const AVStream* const outer = FindCounterpart(stream, StreamsOf(*mInput), StreamsOf(mParent));
-  if (!outer) return AVERROR(EAGAIN);  // the first slice had no such stream
+  const AVStream* const outer = mStreams.InFilm(*mInput, packet.stream_index);
+  // Many demuxers then needn't even read it.
+  if (!outer || outer->discard == AVDISCARD_ALL) {
+    mInput->streams[packet.stream_index]->discard = AVDISCARD_ALL;
+    return kUnwanted;
+  }
 
   packet.stream_index = outer->index;
   packet.pts = ShiftedPts(packet, av_rescale_q(PlaceInFilm(), kMicros, stream.time_base));

@@ -106,26 +106,47 @@ int SlicePlaylistDriver::OpenCurrent() {
   mList.CorrectDuration(mCurrent, input->duration);
   DumpFFMpegFileInfo(input.get());
   mInput = std::move(input);
+  mStreams.Enter();
   mInsertionPending = true;
   return 0;
 }
 
+// The tracks have the same numbers wherever the film begins, as the viewer's choice is kept by
+// them.
+int SlicePlaylistDriver::LearnStreams() {
+  constexpr size_t kLookedAt = 2;
+  const size_t count =
+      SliceStreams::MayLackSome(*mInput) ? std::min(kLookedAt, mList.slices.size()) : 0;
+  for (size_t index = 0; index < count; ++index) {
+    FormatContextPtr other;
+    if (index != mCurrent) OpenSliceInput(mParent, mList.slices[index].url, index, &other);
+    if (IsInterrupted(mParent.interrupt_callback)) return AVERROR_EXIT;
+    const AVFormatContext* const slice = index == mCurrent ? mInput.get() : other.get();
+    if (const int error = slice ? mStreams.Learn(*slice) : 0) return error;
+  }
+  mExtra.network_io_error = 0;
+  return mStreams.Learn(*mInput);
+}
+
 int SlicePlaylistDriver::CopyStreams() {
-  for (const AVStream* model : StreamsOf(*mInput)) {
-    AVStream* const stream = AddStreamLike(mParent, *model);
-    if (!stream) {
-      av_log(&mParent, AV_LOG_ERROR, "HlxFFmpegData(s)->network_io_error 4");
-      return AVERROR(ENOMEM);
-    }
+  if (const int error = LearnStreams()) {
+    av_log(&mParent, AV_LOG_ERROR, "HlxFFmpegData(s)->network_io_error 4");
+    return error;
+  }
+  for (AVStream* const stream : StreamsOf(mParent)) {
     AVCodecParameters& codec = *stream->codecpar;
     if (codec.codec_type == AVMEDIA_TYPE_VIDEO && codec.format == AV_PIX_FMT_NONE) {
       av_log(&mParent, AV_LOG_INFO,
              "mirvo_playlist set default video pix_fmt to AV_PIX_FMT_YUV420P");
       codec.format = AV_PIX_FMT_YUV420P;
     }
-    if (mCurrent > 0) stream->start_time = 0;
     av_log(&mParent, AV_LOG_DEBUG, "mirvo_playlist2::copy_ctx v->ctx->streams[i]->start_time: %ld",
-           model->start_time);
+           stream->start_time);
+    if (mCurrent > 0) {
+      stream->start_time = 0;
+    } else if (!mStreams.InSlice(*mInput, *stream)) {
+      stream->start_time = AV_NOPTS_VALUE;
+    }
   }
   TakeStartTimeFromStreams(mParent);
   mParent.flags |= AVFMT_FLAG_STREAM_INFO_COPIED;
@@ -198,7 +219,7 @@ int SlicePlaylistDriver::SeekInSlice(const AVStream& stream, int64_t offset, int
     offset = end;
   }
   ZudFormatContextGetExtra(mInput.get())->bytes->ClearError();
-  const AVStream* const inner = FindCounterpart(stream, StreamsOf(mParent), StreamsOf(*mInput));
+  const AVStream* const inner = mStreams.InSlice(*mInput, stream);
   if (inner && inner->codecpar->codec_type == AVMEDIA_TYPE_VIDEO && flags == AVSEEK_FLAG_BACKWARD)
     offset = DecodableSeekTime(mInput.get(), inner->index, offset);
   const int64_t ticks = av_rescale_q(offset, kMicros, inner ? inner->time_base : kMicros);

@@ -3,14 +3,16 @@
 #include "media/streams/input/input_driver.h"
 #include "media/streams/input/media_input.h"
 #include "media/streams/slices/slice_list.h"
+#include "media/streams/slices/slice_streams.h"
 
 namespace streams {
 
 extern const InputDriverRow kSlicePlaylistDriver;
 
 // Plays a "#PLSEXTM3U" list of separate media files as one input, with the streams of the first
-// that it opens. Presentation times are moved onto the list's timeline; decoding times are not.
-// Its options are "start time", in milliseconds, and "first seek".
+// that it opens, or of the list's first two where those may have others. Presentation times are
+// moved onto the list's timeline; decoding times are not. Its options are "start time", in
+// milliseconds, and "first seek".
 class SlicePlaylistDriver : public InputDriver {
  public:
   // For a slice whose video codec is not that of the one before: the player needs new decoders.
@@ -41,6 +43,7 @@ class SlicePlaylistDriver : public InputDriver {
 
   int OpenFirstSlice(const std::string& text);
   int OpenCurrent();
+  int LearnStreams();
   int CopyStreams();
   void ChooseInsertion();
 
@@ -60,6 +63,7 @@ class SlicePlaylistDriver : public InputDriver {
   SliceList mList;
   size_t mCurrent = 0;
   FormatContextPtr mInput;  // of the current slice; null when it isn't open
+  SliceStreams mStreams{mParent};
   Marks mMarks;
   bool mFirstSeek = true;
   int mSeekFlags = 0;

@@ -20,9 +20,8 @@ inline constexpr char MXMsgAddPostVipAd[] = "MXMsgAddPostVipAd";        // "item
 inline constexpr char MXMsgSetTCBrightness[] = "MXMsgSetTCBrightness";  // "lux"
 inline constexpr char MXMsgSetSubtitleOffset[] = "MXMsgSetSubtitleOffset";  // "offset"
 inline constexpr char MXMsgFilmTracks[] = "MXMsgFilmTracks";  // answers a text, see film_tracks.h
-inline constexpr char MXMsgSetFilmSubtitles[] =
-    "MXMsgSetFilmSubtitles";                                      // "track", "film": its file
-inline constexpr char MXMsgSetFilmSound[] = "MXMsgSetFilmSound";  // "track"
+inline constexpr char MXMsgSetFilmSubtitles[] = "MXMsgSetFilmSubtitles";  // "track"
+inline constexpr char MXMsgSetFilmSound[] = "MXMsgSetFilmSound";          // "track"
 
 struct MXResult {
   QVariant rcValue = {};  // what the sender gets

@@ -315,11 +315,10 @@ void Unit::registerMsgs() {
          [](Info info) { return mxc_safeStringForKey(info, "style"); });
   passOn(MXMsgSetSubtitleOffset, kSubtitleOffset,
          [](Info info) { return fixedText(mxc_floatForKey(info, "offset")); });
-  passOn(MXMsgSetFilmSubtitles, kFilmSubtitles, [](Info info) {
-    return QString::number(mxc_intForKey(info, "track")) + ';' + mxc_stringForKey(info, "film");
-  });
-  passOn(MXMsgSetFilmSound, kFilmSound,
-         [](Info info) { return QString::number(mxc_intForKey(info, "track")); });
+  for (const auto& [name, code] :
+       {std::pair(MXMsgSetFilmSubtitles, kFilmSubtitles), {MXMsgSetFilmSound, kFilmSound}}) {
+    passOn(name, code, [](Info info) { return QString::number(mxc_intForKey(info, "track")); });
+  }
   answer(MXMsgFilmTracks,
          [this](Info) { return getPlayerInfoByKey(MirvoPlayerNS::ZPLAYER_INFO_KEY_FILM_TRACKS); });
   passOn(MXMsgEndBufferPosition, kBufferEnd,

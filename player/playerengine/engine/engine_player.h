@@ -90,7 +90,7 @@ class MXEnginePlayer : public QObject {
   virtual QString langcode() const;
   // The answer's data object, also of a refusal and after the end. Empty before, and for a file.
   virtual QVariantMap upsInfo() const;
-  // Of a film that is one file, once its picture is there.
+  // Once the picture is there.
   virtual std::vector<FilmTrack> filmTracks() const;
   virtual double duration() const;
   virtual QSizeF getVideoSize() const;

@@ -160,9 +160,7 @@ void MXEnginePlayerInternal::setFilmSound(int track) {
 }
 
 std::vector<FilmTrack> MXEnginePlayerInternal::filmTracks() const {
-  const auto* stream = mModel ? mModel->currentStreamModel() : nullptr;
-  const bool isOneFile = stream && stream->segs.size() == 1;
-  return playsFeature() && isOneFile ? mCore->filmTracks() : std::vector<FilmTrack>();
+  return playsFeature() ? mCore->filmTracks() : std::vector<FilmTrack>();
 }
 
 void MXEnginePlayerInternal::setFrame(const QRect& frame) {

@@ -66,9 +66,7 @@ std::vector<FilmTrack> MXCorePlayer::filmTracks() {
 }
 
 void MXCorePlayer::setFilmSubtitles(int track) {
-  if (!mPlayerItem || mPlayerItem->videoURLs.isEmpty()) return;
-  sendMessage(MXMsgSetFilmSubtitles,
-              {{"track", track}, {"film", mPlayerItem->videoURLs.first()->url}});
+  sendMessage(MXMsgSetFilmSubtitles, {{"track", track}});
 }
 
 void MXCorePlayer::setFilmSound(int track) { sendMessage(MXMsgSetFilmSound, {{"track", track}}); }

@@ -1,10 +1,11 @@
 // Parameters that the application sets by number, as text.
 
-#include <cstring>
+#include <algorithm>
 
 #include "common/osal/saturated.h"
 #include "media/component/manager/subtitle_manager.h"
 #include "media/configcenter/store/config_center.h"
+#include "player/session/base/session_utils.h"
 #include "player/session/controller/mirvo_player.h"
 #include "player/session/tuning/core_keys.h"
 #include "player/session/tuning/make_param.h"
@@ -47,6 +48,15 @@ Param subtitlePathList(const std::vector<std::string>& paths) {
   return list;
 }
 
+// Of a film in one file that file's, of another the text that lists its files.
+std::string addressOf(const PlaylistItemInfo& movie) {
+  if (movie.durations.size() > 1) return movie.url;
+  const std::vector<std::string_view> lines = splitText(movie.url, '\n');
+  const auto found = std::ranges::find_if(
+      lines, [](std::string_view line) { return !line.empty() && !line.starts_with('#'); });
+  return found == lines.end() ? "" : std::string(*found);
+}
+
 }  // namespace
 
 void MirvoPlayer::setPlaybackParam(int type, const char* value) {
@@ -85,11 +95,9 @@ void MirvoPlayer::sendPlaybackParam(int type, const char* value) {
     case kSubtitleLoad:
       setParameter(kKeySubtitleLoad, subtitlePathList({parseSourceParamS("subtitlePath", value)}));
       break;
-    case kFilmSubtitles: {  // "TRACK;PATH"
-      const char* const path = strchr(value, ';');
-      if (path) setParameter(KEY_PARAMETER_FILM_SUBTITLE_TRACK, makeParam(number, path + 1));
+    case kFilmSubtitles:
+      setParameter(KEY_PARAMETER_FILM_SUBTITLE_TRACK, makeParam(number, addressOf(mMoviePlayItem)));
       break;
-    }
     case kPropertyFastModeSize:
       logInfo("setPlaybackParam enable netcache ext fast mode: %s", value);
       if (*value) CorvaPlayer::setNetCacheProperty(kPropertyFastModeSize, value);
