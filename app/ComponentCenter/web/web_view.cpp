@@ -38,7 +38,7 @@ class FailureView : public NUVNetworkErrorView {
     tryQuietly = std::move(tryAgain);
     hide();
   }
-  void refresh() override { static_cast<MVWebView*>(parent())->refresh(); }
+  void refresh() override { static_cast<MVWebView*>(parent())->tryAgain(); }
 };
 
 }  // namespace
