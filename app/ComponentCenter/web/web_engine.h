@@ -44,6 +44,7 @@ class WebPage {
   virtual QWidget* widget() = 0;  // owns the page
   virtual void load(const QUrl& url) = 0;
   virtual void reload() = 0;
+  virtual bool isLoading() const = 0;
   virtual QUrl url() const = 0;
   virtual QString title() const = 0;
   virtual void setBackgroundColor(const QColor& color) = 0;

@@ -38,7 +38,7 @@ class FailureView : public NUVNetworkErrorView {
     tryQuietly = std::move(tryAgain);
     hide();
   }
-  void refresh() override { static_cast<MVWebView*>(parent())->refresh(); }
+  void refresh() override { static_cast<MVWebView*>(parent())->tryAgain(); }
 };
 
 }  // namespace
@@ -115,7 +115,11 @@ bool MVWebView::isWebAddress(const QUrl& url) {
 }
 
 void MVWebView::load(const QUrl& url) {
-  if (mPage) return mPage->load(url);
+  if (mPage) {
+    // The engine tells of no start while another page is on its way.
+    if (mPage->isLoading() && !mTriesQuietly) takeLoad({url, WebLoad::kStarted, 0});
+    return mPage->load(url);
+  }
   showFailure(url);
   emit loadFinished(false);
 }

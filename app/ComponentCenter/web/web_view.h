@@ -49,6 +49,8 @@ class MVWebView : public QWidget {
 
   // Only such a page is obeyed when it calls `external`. At first it is isOnLoadedHost.
   std::function<bool(const QUrl& page)> isTrustedPage;
+  // What the button of the application's notice does.
+  std::function<void()> tryAgain = [this] { refresh(); };
 
  signals:
   // A new document's scripts can run; its pictures may still be on their way.

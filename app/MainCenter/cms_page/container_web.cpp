@@ -68,6 +68,7 @@ MVWebView* CMSContainerViewController::cmsWebView() {
 }
 
 void CMSContainerViewController::watchNavigation(MVWebView* view) {
+  view->tryAgain = [this] { refreshCurrentPage(); };
   const auto fail = [this, view] {
     if (view != webViewInSight()) return;
     mFloatHasFailed = view != mCmsWebView;

@@ -10,6 +10,7 @@
 
 namespace {
 
+using namespace std::chrono_literals;
 using support::runUntil;
 
 support::HttpReply pageWith(const std::string& script) {
@@ -69,6 +70,20 @@ TEST(FloatingPage, AFailedPageComesByItselfAndIsSilentUntilThen) {
   EXPECT_TRUE(told.isEmpty() && view->showsFailure());
   server.serve("/", pageWith("document.title = 'back'"));
   EXPECT_TRUE(runUntil([&] { return view->title() == "back" && !view->showsFailure(); }));
+}
+
+TEST(FloatingPage, APageThatTakesThePlaceOfOneThatNeverComesTellsItsStart) {
+  support::HttpServer server;
+  server.serve("/", {.delay = 1h});
+  WebFloatingViewController page({});
+  QStringList started;
+  QObject::connect(page.flaoatWebView(), &MVWebView::loadingChanged, [&](const WebLoad& load) {
+    if (load.status == WebLoad::kStarted) started.append(load.url.query());
+  });
+  for (const QStringList& expected : {QStringList{"1"}, {"1", "2"}}) {
+    page.loadURL(QUrl(server.url("/?").c_str() + expected.back()));
+    EXPECT_TRUE(runUntil([&] { return started == expected; }));
+  }
 }
 
 TEST(FloatingPage, APageOpensNoWindowsOfTheClient) {

@@ -84,8 +84,8 @@ MainViewController::MainViewController(QWidget* parent)
       mMonitor({QEvent::MouseButtonPress, QEvent::MouseButtonDblClick, QEvent::KeyPress},
                [this](QWindow* target, QEvent* event) {
                  if (leadThroughPopover(target, *event)) return true;
-                 if (target == window()->windowHandle() && event->isPointerEvent() &&
-                     isMeantForWhatHasGone(*static_cast<QMouseEvent*>(event)))
+                 if (event->isPointerEvent() &&
+                     isMeantForWhatHasGone(*target, *static_cast<QMouseEvent*>(event)))
                    return true;
                  watchInput(target, *event);
                  return false;
@@ -202,12 +202,17 @@ void MainViewController::watchInput(const QWindow* target, const QEvent& event) 
   if (editing && key == Qt::Key_Escape) endSearchEditing();
 }
 
-// The arrow of a row goes at the row's end, and the next quick click would open the poster below.
-bool MainViewController::isMeantForWhatHasGone(const QMouseEvent& press) {
+// The arrow of a row goes at the row's end, and a film's window when it is closed. The next quick
+// click would open the poster below.
+bool MainViewController::isMeantForWhatHasGone(const QWindow& target, const QMouseEvent& press) {
   const QPoint place = press.globalPosition().toPoint();
-  if (mPresses.goOnWith(place) && mPressed && !mPressed->isVisible()) return true;
+  const bool isOurs = &target == window()->windowHandle();
+  const bool hasGone = mPressedOtherWindow || (mPressed && !mPressed->isVisible());
+  if (isOurs && hasGone && mPresses.goOnWith(place)) return true;
   mPresses.begin(place);
-  mPressed = childAt(mapFromGlobal(place));
+  // An open menu also gets the clicks beside it.
+  mPressedOtherWindow = !isOurs && target.geometry().contains(place);
+  mPressed = isOurs ? childAt(mapFromGlobal(place)) : nullptr;
   return false;
 }
 

@@ -67,7 +67,7 @@ class MainViewController : public MVView, public MVTextFieldDelegate, public NUV
   void windowHasResized();
   bool leadThroughPopover(const QWindow* target, const QEvent& event);
   void watchInput(const QWindow* target, const QEvent& event);
-  bool isMeantForWhatHasGone(const QMouseEvent& press);
+  bool isMeantForWhatHasGone(const QWindow& target, const QMouseEvent& press);
   void leftMouseDown(const QPoint& globalPosition);
   void showMenu();
   NUVPopover* makePopover();
@@ -92,6 +92,7 @@ class MainViewController : public MVView, public MVTextFieldDelegate, public NUV
   RecordViewController* mPlayRecordVC = nullptr;
   HotDeliveryCenter* const mDelivery;
   QPointer<QWidget> mPressed;
+  bool mPressedOtherWindow = false;
   kit::QuickPresses mPresses;
   KeyboardWalk mKeyboard{this};
   kit::EventMonitor mMonitor;

@@ -109,7 +109,7 @@ TEST_F(MainView, ThePageScrollsByTheKeysWhateverHasTheFocus) {
   }
 }
 
-TEST_F(MainView, AQuickClickWhereAnArrowHasJustGonePlaysNoFilm) {
+TEST_F(MainView, AQuickClickWhereAnArrowOrAWindowHasJustGonePlaysNoFilm) {
   view.show();
   const QWidget* poster = nullptr;
   const auto isPosterInSight = [](QWidget* part) {
@@ -121,18 +121,28 @@ TEST_F(MainView, AQuickClickWhereAnArrowHasJustGonePlaysNoFilm) {
     if (found != parts.end()) poster = *found;
     return poster != nullptr;
   }));
+  int played = 0;
+  kit::Notifications::observe(commands::kPlayVideo, &view, [&](auto&) { ++played; });
+  const auto click = [](QWidget& window, const QPoint& onScreen) {
+    QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, window.mapFromGlobal(onScreen));
+    QCoreApplication::processEvents();
+  };
+
   QPushButton arrow(&view);
   arrow.setGeometry(QRect(poster->mapTo(&view, QPoint()), poster->size()));
-  arrow.show();
-  QObject::connect(&arrow, &QPushButton::clicked, &arrow, &QWidget::hide);
-
-  int played = 0;
-  kit::Notifications::observe(commands::kPlayVideo, &arrow, [&](auto&) { ++played; });
-  const QPoint place = arrow.geometry().center();
-  for (const QPoint& each : {place, place, place, place + QPoint(20, 20)}) {
-    QTest::mouseClick(view.windowHandle(), Qt::LeftButton, {}, each);
-    QCoreApplication::processEvents();
-    EXPECT_EQ(played, each == place ? 0 : 1);
+  QPushButton film;
+  film.setGeometry(QRect(poster->mapToGlobal(QPoint()), poster->size()));
+  const QPoint place = film.geometry().center();
+  for (QPushButton* button : {&arrow, &film}) {
+    QObject::connect(button, &QPushButton::clicked, button, &QWidget::hide);
+    button->show();
+    played = 0;
+    click(*button->window(), place);
+    EXPECT_FALSE(button->isVisible());
+    for (int again = 0; again < 2; ++again) click(view, place);
+    EXPECT_EQ(played, 0);
+    click(view, place + QPoint(20, 20));
+    EXPECT_EQ(played, 1);
   }
 }
 

@@ -100,9 +100,13 @@ void PSPLoginWndController::layOut() {
 QLayout* PSPLoginWndController::layOutPage() {
   mLoading = new LoadingView;
   mLoading->setAttribute(Qt::WA_TransparentForMouseEvents);
-  connect(mWebBrowser, &MVWebView::documentCreated, mLoading, &LoadingView::stopAnimating);
-  connect(mWebBrowser, &MVWebView::loadingChanged, mLoading, [this](const WebLoad& load) {
-    load.status == WebLoad::kStarted ? mLoading->startAnimating() : mLoading->stopAnimating();
+  // The exchange that a blank page begins goes on.
+  const auto stop = [this] {
+    if (!mOnBlankPage) mLoading->stopAnimating();
+  };
+  connect(mWebBrowser, &MVWebView::documentCreated, mLoading, stop);
+  connect(mWebBrowser, &MVWebView::loadingChanged, mLoading, [this, stop](const WebLoad& load) {
+    load.status == WebLoad::kStarted ? mLoading->startAnimating() : stop();
   });
   auto* page = new QGridLayout;
   page->addWidget(mWebBrowser, 0, 0);

@@ -115,6 +115,7 @@ class PageView final : public QWebEngineView, public WebPage {
     });
   }
   void reload() override { QWebEngineView::reload(); }
+  bool isLoading() const override { return page()->isLoading(); }
   QUrl url() const override { return QWebEngineView::url(); }
   QString title() const override { return QWebEngineView::title(); }
   void setBackgroundColor(const QColor& color) override { page()->setBackgroundColor(color); }
