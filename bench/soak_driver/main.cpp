@@ -131,8 +131,8 @@ class Soak {
  private:
   // A film that happens to play would count as growth, and so would the posters of a larger window.
   void measure(std::chrono::seconds after) {
+    mUser.finish("go home");  // A film that was just clicked opens meanwhile.
     mUser.closeAllButTheMainWindow();
-    mUser.finish("go home");
     std::this_thread::sleep_for(kUntilItRests);
     const Use use = mUses.emplace_back(useOf(mStage.client().pid(), heapInUse()));
     std::cout << after.count() << " s: " << use.threads << " threads, " << use.descriptors

@@ -71,9 +71,17 @@ void RoughUser::finish(const std::string& errand) {
 }
 
 void RoughUser::closeAllButTheMainWindow() {
-  for (const desktop::WindowId window : mScreen.windows()) {
-    if (mScreen.title(window) != desktop::main_window::kTitle) mScreen.close(window);
-  }
+  const auto closeOthers = [this] {
+    bool found = false;
+    for (const desktop::WindowId window : mScreen.windows()) {
+      if (mScreen.title(window) == desktop::main_window::kTitle) continue;
+      mScreen.close(window);
+      found = true;
+    }
+    return !found;
+  };
+  // A question keeps the film's window open.
+  std::ignore = support::waitUntil(closeOthers, kForAWindow);
 }
 
 void RoughUser::begin(const Errand& errand) {
