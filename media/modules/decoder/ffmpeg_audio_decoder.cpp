@@ -281,10 +281,16 @@ void CModuleFFMpegAudioDecoder::TakeNewParameters() {
   InitAudioCodec();
 }
 
+void CModuleFFMpegAudioDecoder::FollowCodec() {
+  const auto* carried = std::any_cast<sp<AVCodecContext>>(&mCurBuffer.GetExtra());
+  if (carried && *carried && (*carried)->codec_id != mpCodec->codec_id)
+    AdoptContext(CopyCodecContext(**carried));
+}
+
 int32_t CModuleFFMpegAudioDecoder::DecodeAudio2() {
   const AVPacket* const packet = mCurBuffer.GetContent<AVPacket>();
   if (!packet) return ME_FAILED;
-  if (mCurBuffer.flags & EFLAG_NEW_PARAMETERS) TakeNewParameters();
+  mCurBuffer.flags& EFLAG_NEW_PARAMETERS ? TakeNewParameters() : FollowCodec();
   // A packet without a time goes on where the one before has ended.
   if (mCurBuffer.pts != AV_NOPTS_VALUE) mNextPts = mCurBuffer.pts;
 

@@ -32,6 +32,8 @@ class CModuleFFMpegAudioDecoder : public CDecoderLoop {
   int32_t ProcessBuffer() override;
   int32_t DecodeAudio2();
   void TakeNewParameters();
+  // Changes to the codec that the current packet names.
+  void FollowCodec();
   int32_t PostFrame(sp<AVFrame> frame, const AVPacket& packet, bool firstOfPacket);
   // Cuts off what lies before the target of an accurate seek, which may be the whole frame. Returns
   // the length of that, in ticks.

@@ -9,6 +9,7 @@ extern "C" {
 #include "media/modules/sourcer/test_rig.h"
 #include "tests/support/http_server.h"
 #include "tests/support/media_file.h"
+#include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
 
 namespace {
@@ -53,6 +54,39 @@ TEST(FFmpegSourcer, DeliversEveryPacketInOrderAndThenTheEnd) {
     EXPECT_EQ(taken[0].size(), 75u);
     EXPECT_TRUE(taken[0][0].flags & EFLAG_KEY_FRAME);
   }
+}
+
+TEST(FFmpegSourcer, FindsATrackThatBeginsLongAfterTheOther) {
+  for (const char* late : {"-af \"aselect='gt(t,13)'\"", "-vf \"select='gt(t,13)'\" -vsync vfr"}) {
+    SCOPED_TRACE(late);
+    SourcerRig rig;
+    ASSERT_TRUE(rig.Open(
+        mediaFile({.seconds = 15, .width = 160, .height = 90, .container = "ts", .more = late})));
+    EXPECT_EQ(rig.Ask("resolution", "width"), 160);
+    rig.Run();
+    const auto taken = rig.TakeAll();
+    ASSERT_EQ(taken.size(), 2u);
+    for (const std::vector<CGBuffer>& track : taken) EXPECT_GT(track.size(), 40u);
+  }
+}
+
+TEST(FFmpegSourcer, GoesOnWithTheTracksThatTakeThePlaceOfTheFirst) {
+  const std::filesystem::path first = mediaFile({.seconds = 2, .container = "ts"});
+  const std::filesystem::path second =
+      mediaFile({.seconds = 2,
+                 .video = "mpeg2video",
+                 .audio = "ac3",
+                 .container = "ts",
+                 .more = "-streamid 0:600 -streamid 1:601 -output_ts_offset 2"});
+  const support::TempFolder folder;
+  support::runShell("cat " + first.string() + " " + second.string() + " > film.ts", folder.path());
+  SourcerRig rig;
+  ASSERT_TRUE(rig.Open(folder / "film.ts"));
+  rig.Run();
+  const auto taken = rig.TakeAll();
+  ASSERT_EQ(taken.size(), 2u);
+  EXPECT_EQ(taken[0].size(), 100u + 1);
+  EXPECT_NEAR(Ms(taken[1].end()[-2]) - Ms(taken[1].front()), 4000, 100);
 }
 
 TEST(FFmpegSourcer, TellsTheShapeOfPicturesThatOnlyTheContainerKnows) {
