@@ -1,4 +1,5 @@
 extern "C" {
+#include <libavcodec/avcodec.h>
 #include <libavformat/avformat.h>
 }
 
@@ -70,23 +71,33 @@ TEST(FFmpegSourcer, FindsATrackThatBeginsLongAfterTheOther) {
   }
 }
 
-TEST(FFmpegSourcer, GoesOnWithTheTracksThatTakeThePlaceOfTheFirst) {
-  const std::filesystem::path first = mediaFile({.seconds = 2, .container = "ts"});
-  const std::filesystem::path second =
-      mediaFile({.seconds = 2,
-                 .video = "mpeg2video",
-                 .audio = "ac3",
-                 .container = "ts",
-                 .more = "-streamid 0:600 -streamid 1:601 -output_ts_offset 2"});
-  const support::TempFolder folder;
-  support::runShell("cat " + first.string() + " " + second.string() + " > film.ts", folder.path());
-  SourcerRig rig;
-  ASSERT_TRUE(rig.Open(folder / "film.ts"));
-  rig.Run();
-  const auto taken = rig.TakeAll();
-  ASSERT_EQ(taken.size(), 2u);
-  EXPECT_EQ(taken[0].size(), 100u + 1);
-  EXPECT_NEAR(Ms(taken[1].end()[-2]) - Ms(taken[1].front()), 4000, 100);
+TEST(FFmpegSourcer, GoesOnWhereATransportStreamChangesItsTracksOrTheirCodecs) {
+  const std::string first = mediaFile({.seconds = 2, .container = "ts"});
+  for (const std::string numbers : {"", "-streamid 0:600 -streamid 1:601 "}) {
+    SCOPED_TRACE(numbers);
+    const std::string second = mediaFile({.seconds = 2,
+                                          .video = "mpeg2video",
+                                          .audio = "ac3",
+                                          .container = "ts",
+                                          .more = numbers + "-output_ts_offset 2"});
+    const support::TempFolder folder;
+    support::runShell("cat " + first + " " + second + " > film.ts", folder.path());
+    SourcerRig rig;
+    ASSERT_TRUE(rig.Open(folder / "film.ts"));
+    rig.Run();
+    const auto taken = rig.TakeAll();
+    ASSERT_EQ(taken.size(), 2u);
+    EXPECT_EQ(taken[0].size(), 100u + 1);
+    EXPECT_NEAR(Ms(taken[1].end()[-2]) - Ms(taken[1].front()), 4000, 100);
+    for (const size_t track : {0, 1}) {
+      const auto codec = [&](const CGBuffer& buffer) {
+        return std::any_cast<sp<AVCodecContext>>(buffer.GetExtra())->codec_id;
+      };
+      EXPECT_EQ(codec(taken[track].front()), track == 0 ? AV_CODEC_ID_H264 : AV_CODEC_ID_AAC);
+      EXPECT_EQ(codec(taken[track].end()[-2]),
+                track == 0 ? AV_CODEC_ID_MPEG2VIDEO : AV_CODEC_ID_AC3);
+    }
+  }
 }
 
 TEST(FFmpegSourcer, TellsTheShapeOfPicturesThatOnlyTheContainerKnows) {
