@@ -513,6 +513,12 @@ TEST_F(PlayMedia, PlaysOnWhereAPlaylistChangesItsTracksAndTheirCodecs) {
   EXPECT_GT(ReadSound().SecondsOf(440), 1.7);
 }
 
+TEST_F(PlayMedia, ShowsThePicturesOfATransportStreamWhoseSoundIsScrambled) {
+  ExpectPlays({"--frames", "frames",
+               mediaFile({.seconds = 1, .container = "ts", .more = "-bsf:a noise=amount=1"})});
+  EXPECT_THAT(ReadPictures().times, SizeIs(25));
+}
+
 TEST_F(PlayMedia, FetchesOnlyTheVariantThatItShows) {
   const std::string film = mediaFile({.more = "-g 25 -sc_threshold 0"});
   support::HttpServer server;

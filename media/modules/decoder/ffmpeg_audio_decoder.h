@@ -42,6 +42,7 @@ class CModuleFFMpegAudioDecoder : public CDecoderLoop {
 
   AudioTrackInfo* mpAudioInfo = nullptr;  // the sourcer's
   sp<AVCodecContext> mpCodec;
+  int32_t mCodecId = 0;  // as it was opened: a decoder may name another by what it finds
   SliceMarker mSlices;
   int64_t mCurPts = 0;                 // of the last frame
   int64_t mNextPts = 0;                // where that frame ends

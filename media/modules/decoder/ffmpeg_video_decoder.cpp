@@ -149,12 +149,14 @@ int32_t CModuleFFMpegVideoDecoder::ConstructFFMpeg() {
   ZudLogPrint(LOG_VERBOSE, kTag, "ConstructFFMpeg(%s) extradata:%p,%d,    wxh%dx%d\n",
               decoder->name, static_cast<void*>(codec.extradata), codec.extraSize, codec.width,
               codec.height);
+  const int32_t codecId = context->codec_id;
   if (mbHurries) context->thread_count = 0;  // as many as the machine has
   if (const int error = avcodec_open2(context.get(), decoder, nullptr); error < 0) {
     ZudLogPrint(LOG_ERROR, kTag, "avcodec_open failed %d\n", error);
     return ME_FAILED;
   }
   mpCodec = std::move(context);
+  mCodecId = codecId;
   mpVideoInfo->dec_process.context = mpCodec.get();
   mWarmFrom = mDecodedFrames + kPicturesUnderWay;
   return ME_OK;

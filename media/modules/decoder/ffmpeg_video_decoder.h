@@ -67,6 +67,7 @@ class CModuleFFMpegVideoDecoder : public CVideoDecoder {
   CGBuffer MakePicture(sp<AVFrame> frame, int64_t pts, const char* step);
 
   sp<AVCodecContext> mpCodec;
+  int32_t mCodecId = 0;             // as it was opened: a decoder may name another by what it finds
   sp<AVCodecContext> mpOtherCodec;  // the present one's parameters, once it is not the track's
   Owned<CFileWriter> mpDumpWriter;
   LatenessControl mLateness;

@@ -118,7 +118,7 @@ int32_t CModuleFFMpegVideoDecoder::PostPictures(std::vector<CGBuffer>& pictures)
 
 void CModuleFFMpegVideoDecoder::FollowCodec() {
   const auto* carried = std::any_cast<sp<AVCodecContext>>(&mCurBuffer.GetExtra());
-  if (!carried || !*carried || (*carried)->codec_id == mpCodec->codec_id) return;
+  if (!carried || !*carried || (*carried)->codec_id == mCodecId) return;
   PostHeldPictures();
   mpOtherCodec = *carried;
   ConstructFFMpeg();

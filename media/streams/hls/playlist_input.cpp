@@ -65,7 +65,10 @@ int PlaylistInput::OpenDemuxer() {
   mDemuxer->interrupt_callback = mContext.outer.interrupt_callback;
 
   const std::string name(playlist.segments.empty() ? "" : withoutQuery(playlist.segments[0].url));
-  if (const int error = mFormat ? 0 : ChooseFormat(*extra.bytes, name)) return error;
+  // Behind a discontinuity the container may be another. Only a script's first segment tells its.
+  const bool mayDiffer =
+      std::ranges::any_of(playlist.segments, &Segment::discontinuity) && !FindInputDriver(mFormat);
+  if (const int error = mFormat && !mayDiffer ? 0 : ChooseFormat(*extra.bytes, name)) return error;
   const int64_t probeSize = std::exchange(mDemuxer->probesize, kHeaderProbeSize);
   AVFormatContext* slot = mDemuxer.release();
   const int result = avformat_open_input_ext(&slot, name.c_str(), mFormat, nullptr, nullptr);
@@ -74,7 +77,7 @@ int PlaylistInput::OpenDemuxer() {
 
   mDemuxer->probesize = probeSize;
   mDemuxer->fps_probe_size = 0;
-  // Once playback has begun, only the codecs can be news, and it must not wait for long.
+  // The streams are known, and playback must not wait for long.
   if (!mStreams.empty()) mDemuxer->max_analyze_duration = kShortAnalysis;
   const int learned = ZudFormatFindStreamInfo(mDemuxer.get());
   return mContext.IsInterrupted() ? AVERROR_EXIT : learned;
@@ -186,6 +189,7 @@ int PlaylistInput::ReadPacket() {
 // Behind another init section the same decoder goes on with other settings. Each key frame brings
 // them, as after a seek readers drop packets and begin anew with the first settings.
 int PlaylistInput::TellCodec(const AVStream& inner, const AVStream& outer) {
+  // Readers look there for the codec of the packet that they get.
   if (inner.codecpar->codec_id != outer.codecpar->codec_id)
     return avcodec_parameters_copy(outer.codecpar, inner.codecpar);
   const ByteSpan extradata = ExtradataOf(inner);

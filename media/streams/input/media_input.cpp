@@ -62,9 +62,10 @@ void ReplaceFirstTrack(AVFormatContext* context, AVPacket* packet) {
   if (context->iformat->name != std::string_view("mpegts")) return;
   const AVStream& stream = *context->streams[packet->stream_index];
   const std::vector<AVStream*> program = ProgramOf(*context, stream.index);
+  if (program.empty()) return;
   const AVStream* const first =
       streams::FindCounterpart(stream, program, streams::StreamsOf(*context));
-  if (program.empty() || !first || !ProgramOf(*context, first->index).empty()) return;
+  if (!first || !ProgramOf(*context, first->index).empty()) return;
   av_packet_rescale_ts(packet, stream.time_base, first->time_base);
   packet->stream_index = first->index;
 }
