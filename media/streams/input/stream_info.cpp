@@ -57,19 +57,29 @@ int64_t BytesRead(const AVFormatContext& context) {
   return context.pb ? context.pb->bytes_read : 0;
 }
 
-// By its next picture.
-void DescribeByDecoding(AVFormatContext& context, AVStream& stream) {
+// Reads on to the stream's next packet; null when none comes soon.
+sp<AVPacket> NextPacketOf(AVFormatContext& context, const AVStream& stream) {
   constexpr int kMostPackets = 2000;
-  const sp<AVCodecContext> codec = NewCodecContext();
   const sp<AVPacket> packet = NewPacket();
-  if (!codec || !packet || avcodec_parameters_to_context(codec.get(), stream.codecpar) < 0 ||
+  for (int read = 0; packet && read < kMostPackets; ++read) {
+    av_packet_unref(packet.get());
+    if (av_read_frame(&context, packet.get()) < 0) return nullptr;
+    if (packet->stream_index == stream.index) return packet;
+  }
+  return nullptr;
+}
+
+void DescribeByNextPicture(AVFormatContext& context, AVStream& stream) {
+  constexpr int kMostPictures = 600;  // a key frame may be ten seconds away
+  const sp<AVCodecContext> codec = NewCodecContext();
+  if (!codec || avcodec_parameters_to_context(codec.get(), stream.codecpar) < 0 ||
       avcodec_open2(codec.get(), avcodec_find_decoder(codec->codec_id), nullptr) < 0)
     return;
   std::vector<sp<AVFrame>> pictures;
-  for (int read = 0; pictures.empty() && read < kMostPackets; ++read) {
-    av_packet_unref(packet.get());
-    if (av_read_frame(&context, packet.get()) < 0) return;
-    if (packet->stream_index == stream.index) DecodePacket(*codec, *packet, pictures);
+  for (int packets = 0; pictures.empty() && packets < kMostPictures; ++packets) {
+    const sp<AVPacket> packet = NextPacketOf(context, stream);
+    if (!packet) return;
+    DecodePacket(*codec, *packet, pictures);
   }
   if (pictures.empty()) return;
   avcodec_parameters_from_context(stream.codecpar, codec.get());
@@ -88,7 +98,10 @@ void DescribeLatePictures(AVFormatContext& context) {
   if (!late || !context.pb || (context.pb->seekable & AVIO_SEEKABLE_NORMAL) == 0) return;
   const int64_t size = avio_size(context.pb);
   if (size <= 0 || av_seek_frame(&context, -1, size / 2, AVSEEK_FLAG_BYTE) < 0) return;
-  DescribeByDecoding(context, *late);
+  DescribeByNextPicture(context, *late);
+  if (late->codecpar->width > 0 && av_seek_frame(&context, late->index, 0, 0) >= 0) {
+    if (const sp<AVPacket> first = NextPacketOf(context, *late)) late->start_time = first->pts;
+  }
   av_seek_frame(&context, -1, 0, AVSEEK_FLAG_BYTE);
 }
 }  // namespace
