@@ -30,17 +30,17 @@ uint32_t Checksum(std::span<const uint8_t> bytes) {
   return av_crc(av_crc_get_table(AV_CRC_32_IEEE), UINT32_MAX, bytes.data(), bytes.size());
 }
 
-// The programme table that begins and ends in this packet, or nothing.
+size_t TableSize(std::span<const uint8_t> table) { return 3 + Length(table.subspan(1)); }
+
+// The programme table that begins in this packet, as far as it lies there, or nothing.
 std::span<uint8_t> FindTable(std::span<uint8_t> packet) {
   const bool begins = packet[1] & 0x40, hasFields = packet[3] & 0x20;
   size_t at = kHeaderSize + (hasFields ? 1 + packet[4] : 0);
   if (!begins || at >= packet.size()) return {};
   at += 1 + packet[at];
   if (at + kTableHeadSize > packet.size() || packet[at] != kProgramTable) return {};
-  const size_t size = 3 + Length(packet.subspan(at + 1));
-  if (size < kTableHeadSize + kChecksumSize || at + size > packet.size()) return {};
-  const std::span<uint8_t> table = packet.subspan(at, size);
-  return Checksum(table) == 0 ? table : std::span<uint8_t>();
+  const std::span<uint8_t> table = packet.subspan(at);
+  return table.first(std::min(table.size(), TableSize(table)));
 }
 }  // namespace
 
@@ -62,7 +62,10 @@ void TransportTracks::Renumber(std::span<uint8_t> bytes, int64_t position) {
 
 void TransportTracks::ReadTable(std::span<uint8_t> packet, int64_t position) {
   const std::span<uint8_t> table = FindTable(packet);
-  if (table.empty()) return;
+  if (table.size() < kTableHeadSize + kChecksumSize) return;
+  // One that goes on in further packets reaches FFmpeg as it is, and so must its tracks.
+  if (table.size() < TableSize(table)) return SetNumbers(position, {});
+  if (Checksum(table) != 0) return;
   Numbers numbers = NumbersAt(position);
   const size_t end = table.size() - kChecksumSize;
   for (size_t at = kTableHeadSize + Length(table.subspan(10)); at + kTrackHeadSize <= end;
@@ -71,11 +74,15 @@ void TransportTracks::ReadTable(std::span<uint8_t> packet, int64_t position) {
     numbers[track] = NumberFor(track, table[at]);
     SetNumber(table.subspan(at + 1), numbers[track]);
   }
-  if (numbers != NumbersAt(position)) mChanges[position] = std::move(numbers);
-  if (mChanges.size() > kMostChanges) mChanges.erase(std::next(mChanges.begin()));
+  SetNumbers(position, std::move(numbers));
   const uint32_t checksum = Checksum(table.first(end));
   for (size_t i = 0; i < kChecksumSize; ++i)
     table[end + i] = static_cast<uint8_t>(checksum >> 8 * i);  // FFmpeg computes it byte-swapped
+}
+
+void TransportTracks::SetNumbers(int64_t position, Numbers numbers) {
+  if (numbers != NumbersAt(position)) mChanges[position] = std::move(numbers);
+  if (mChanges.size() > kMostChanges) mChanges.erase(std::next(mChanges.begin()));
 }
 
 int TransportTracks::NumberFor(int track, uint8_t type) {

@@ -20,6 +20,7 @@ class TransportTracks {
   using Numbers = std::map<int, int>;  // by track
 
   void ReadTable(std::span<uint8_t> packet, int64_t position);
+  void SetNumbers(int64_t position, Numbers numbers);
   // Those that hold at this position, as far as it is known.
   const Numbers& NumbersAt(int64_t position) const;
   int NumberFor(int track, uint8_t type);
