@@ -81,7 +81,7 @@ void HlsExtractor::Post(int32_t code, const AMessage& items) {
 bool HlsExtractor::MayLackLateTracks() {
   if (!mpTracks->video.empty() && !mpTracks->audio.empty()) return false;
   const sp<Playlist> playlist = CurrentPlaylist();
-  if (!playlist) return false;
+  if (!playlist || !playlist->isComplete()) return false;
   const auto first = SegmentNumbered(*playlist, FirstNumber(*playlist));
   const auto last = SegmentNumbered(*playlist, LastNumber(*playlist));
   return first && last && first->period != last->period;

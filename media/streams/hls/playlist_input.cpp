@@ -107,7 +107,10 @@ int PlaylistInput::ChooseFormat(ByteStream& bytes, const std::string& name) {
 void PlaylistInput::AddLateStreams() {
   const std::span ahead =
       std::span(playlist.segments).subspan(playlist.curSeqNo - playlist.startSeqNo);
-  if (mStreams.empty() || std::ranges::none_of(ahead, &Segment::discontinuity)) return;
+  // A live one has little ahead, and reading that would only delay the start.
+  if (!playlist.finished || mStreams.empty() ||
+      std::ranges::none_of(ahead, &Segment::discontinuity))
+    return;
   PlaylistInput later(mContext);
   later.playlist = playlist;
   later.playlist.curSeqNo = playlist.endSeqNo() - std::ssize(ahead) / 2 - 1;
