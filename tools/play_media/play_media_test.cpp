@@ -499,6 +499,26 @@ TEST_F(PlayMedia, AnAdvertisementOfAnotherSizeInAnHlsFilmIsShownWhole) {
   EXPECT_EQ(Lines(shown.end() - 100, shown.end()), Lines(expected.begin() + 50, expected.end()));
 }
 
+TEST_F(PlayMedia, PlaysOnWhereAPlaylistChangesItsTracksAndTheirCodecs) {
+  const MediaOptions parts[] = {
+      {.seconds = 1, .audio = "", .container = "ts"},
+      {.seconds = 1, .video = "mpeg2video", .audio = "ac3", .container = "ts"},
+      {.seconds = 1, .container = "ts", .more = "-bf 0"}};
+  std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n";
+  for (const MediaOptions& part : parts)
+    list += "#EXT-X-DISCONTINUITY\n#EXTINF:1,\n" + mediaFile(part).string() + "\n";
+  Write("l.m3u8", list + "#EXT-X-ENDLIST\n");
+  ExpectPlays({"--frames", "frames", "--sound", "sound", "l.m3u8"});
+  EXPECT_THAT(ReadPictures().times, SizeIs(75));
+  EXPECT_GT(ReadSound().SecondsOf(440), 1.7);
+}
+
+TEST_F(PlayMedia, ShowsThePicturesOfATransportStreamWhoseSoundIsScrambled) {
+  ExpectPlays({"--frames", "frames",
+               mediaFile({.seconds = 1, .container = "ts", .more = "-bsf:a noise=amount=1"})});
+  EXPECT_THAT(ReadPictures().times, SizeIs(25));
+}
+
 TEST_F(PlayMedia, FetchesOnlyTheVariantThatItShows) {
   const std::string film = mediaFile({.more = "-g 25 -sc_threshold 0"});
   support::HttpServer server;

@@ -177,6 +177,7 @@ int32_t CModuleFFMpegAudioDecoder::ConstructFFMpeg() {
     return ME_FAILED;
   }
   mpCodec = std::move(context);
+  mCodecId = codec.codecId;
   codec.outputSampleFormat = mpCodec->sample_fmt;
   codec.outputReady = true;
   mbCodecOpened = true;
@@ -195,6 +196,7 @@ void CModuleFFMpegAudioDecoder::InitAudioCodec2(sp<AVCodecContext> carried) {
 
 void CModuleFFMpegAudioDecoder::AdoptContext(sp<AVCodecContext> context) {
   if (!context) return;
+  const int32_t codecId = context->codec_id;
   if (!avcodec_is_open(context.get())) {
     const bool opened = OpenWithDolbySettings(*context, FindDecoder(context->codec_id),
                                               GetSourceParam(), DolbyOpening::kNewParameters) >= 0;
@@ -202,6 +204,7 @@ void CModuleFFMpegAudioDecoder::AdoptContext(sp<AVCodecContext> context) {
     if (!opened) return;
   }
   ZudLogPrint(LOG_VERBOSE, kTag, "Close old Decoder!");
+  mCodecId = codecId;
   mpCodec = std::move(context);
 }
 
@@ -266,7 +269,9 @@ int32_t CModuleFFMpegAudioDecoder::ProcessBuffer() {
 
 int32_t CModuleFFMpegAudioDecoder::CountFailure() {
   ZudLogPrint(LOG_ERROR, kTag, "%s, DecoderAudio Failed, Try next", GetModuleName());
-  if (++mFailures < kMaxFailures) return ME_OK;
+  // What no probe could describe may be scrambled: the pictures play without it.
+  const bool unknown = mpAudioInfo->codec.sampleRate == 0 && mDecodedFrames == 0;
+  if (unknown || ++mFailures < kMaxFailures) return ME_OK;
   mFailures = 0;
   SMsg info(MSG_DATASOURCE_INFO);
   info.param.setInt32("info_code", kInfoKeepsFailing);
@@ -281,10 +286,17 @@ void CModuleFFMpegAudioDecoder::TakeNewParameters() {
   InitAudioCodec();
 }
 
+void CModuleFFMpegAudioDecoder::FollowCodec() {
+  if (mCurBuffer.flags & EFLAG_NEW_PARAMETERS) return TakeNewParameters();
+  const auto* carried = std::any_cast<sp<AVCodecContext>>(&mCurBuffer.GetExtra());
+  if (carried && *carried && (*carried)->codec_id != mCodecId)
+    AdoptContext(CopyCodecContext(**carried));
+}
+
 int32_t CModuleFFMpegAudioDecoder::DecodeAudio2() {
   const AVPacket* const packet = mCurBuffer.GetContent<AVPacket>();
   if (!packet) return ME_FAILED;
-  if (mCurBuffer.flags & EFLAG_NEW_PARAMETERS) TakeNewParameters();
+  FollowCodec();
   // A packet without a time goes on where the one before has ended.
   if (mCurBuffer.pts != AV_NOPTS_VALUE) mNextPts = mCurBuffer.pts;
 

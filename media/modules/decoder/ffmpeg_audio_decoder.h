@@ -32,6 +32,8 @@ class CModuleFFMpegAudioDecoder : public CDecoderLoop {
   int32_t ProcessBuffer() override;
   int32_t DecodeAudio2();
   void TakeNewParameters();
+  // Changes to the codec that the current packet names.
+  void FollowCodec();
   int32_t PostFrame(sp<AVFrame> frame, const AVPacket& packet, bool firstOfPacket);
   // Cuts off what lies before the target of an accurate seek, which may be the whole frame. Returns
   // the length of that, in ticks.
@@ -40,6 +42,7 @@ class CModuleFFMpegAudioDecoder : public CDecoderLoop {
 
   AudioTrackInfo* mpAudioInfo = nullptr;  // the sourcer's
   sp<AVCodecContext> mpCodec;
+  int32_t mCodecId = 0;  // as it was opened: a decoder may name another by what it finds
   SliceMarker mSlices;
   int64_t mCurPts = 0;                 // of the last frame
   int64_t mNextPts = 0;                // where that frame ends

@@ -48,18 +48,6 @@ Size FitIntoFullHd(const VideoCodecInfo& codec) {
   return {kWidth, roundUp(b * kWidth / a, 32, kHeight)};
 }
 
-sp<AVCodecContext> MakeContext(const VideoCodecInfo& codec) {
-  const sp<AVCodecContext> context =
-      codec.streamContext ? CopyCodecContext(*codec.streamContext) : NewCodecContext();
-  if (!context || !SetExtradata(*context, SpanOf(codec.extradata, codec.extraSize))) return nullptr;
-  context->codec_type = AVMEDIA_TYPE_VIDEO;
-  context->codec_id = static_cast<AVCodecID>(codec.codecId);
-  context->width = codec.width;
-  context->height = codec.height;
-  if (context->pix_fmt == AV_PIX_FMT_NONE) context->pix_fmt = AV_PIX_FMT_YUV420P;
-  return context;
-}
-
 }  // namespace
 
 const SModuleRegEntry kFFMpegVideoDecoderEntry{"Module FFMpeg Video Decoder",
@@ -125,14 +113,28 @@ int32_t CModuleFFMpegVideoDecoder::ParserHeaders() {
   return ME_OK;
 }
 
+sp<AVCodecContext> CModuleFFMpegVideoDecoder::MakeContext() const {
+  if (mpOtherCodec) return CopyCodecContext(*mpOtherCodec);
+  const VideoCodecInfo& codec = mpVideoInfo->codec;
+  const sp<AVCodecContext> context =
+      codec.streamContext ? CopyCodecContext(*codec.streamContext) : NewCodecContext();
+  if (!context || !SetExtradata(*context, SpanOf(codec.extradata, codec.extraSize))) return nullptr;
+  context->codec_type = AVMEDIA_TYPE_VIDEO;
+  context->codec_id = static_cast<AVCodecID>(codec.codecId);
+  context->width = codec.width;
+  context->height = codec.height;
+  if (context->pix_fmt == AV_PIX_FMT_NONE) context->pix_fmt = AV_PIX_FMT_YUV420P;
+  return context;
+}
+
 int32_t CModuleFFMpegVideoDecoder::ConstructFFMpeg() {
   const VideoCodecInfo& codec = mpVideoInfo->codec;
-  sp<AVCodecContext> context = MakeContext(codec);
+  sp<AVCodecContext> context = MakeContext();
   if (!context) {
     ZudLogPrint(LOG_ERROR, kTag, "avcodec_alloc_context failed.\n");
     return ME_FAILED;
   }
-  context->thread_count = DecoderThreads(codec.width, codec.height, codec.frameRate);
+  context->thread_count = DecoderThreads(context->width, context->height, codec.frameRate);
   if (LowerCase(ZudGetProperty("debug.zud.dec.mthread").value_or("")).find("no") !=
       std::string::npos) {
     ZudLogPrint(LOG_VERBOSE, kTag, "d.zud.dec.mthread disable, no use mutli decode.");
@@ -147,12 +149,14 @@ int32_t CModuleFFMpegVideoDecoder::ConstructFFMpeg() {
   ZudLogPrint(LOG_VERBOSE, kTag, "ConstructFFMpeg(%s) extradata:%p,%d,    wxh%dx%d\n",
               decoder->name, static_cast<void*>(codec.extradata), codec.extraSize, codec.width,
               codec.height);
+  const int32_t codecId = context->codec_id;
   if (mbHurries) context->thread_count = 0;  // as many as the machine has
   if (const int error = avcodec_open2(context.get(), decoder, nullptr); error < 0) {
     ZudLogPrint(LOG_ERROR, kTag, "avcodec_open failed %d\n", error);
     return ME_FAILED;
   }
   mpCodec = std::move(context);
+  mCodecId = codecId;
   mpVideoInfo->dec_process.context = mpCodec.get();
   mWarmFrom = mDecodedFrames + kPicturesUnderWay;
   return ME_OK;

@@ -24,6 +24,7 @@ class CModuleFFMpegVideoDecoder : public CVideoDecoder {
   int32_t SetupContext();
   int32_t ParserHeaders();
   int32_t ConstructFFMpeg();
+  sp<AVCodecContext> MakeContext() const;
   void ChooseOutputSize();
   void OpenDumpFile();
 
@@ -41,6 +42,8 @@ class CModuleFFMpegVideoDecoder : public CVideoDecoder {
   // ME_MORE when no picture came out this time.
   int32_t DecodeVideo(std::vector<CGBuffer>& pictures);
   int32_t PostPictures(std::vector<CGBuffer>& pictures);
+  // Changes to the codec that the current packet names: an advertisement may have another.
+  void FollowCodec();
   int32_t CountFailure();
   // Posts one of the pictures that the decoder holds back: ME_MORE, or ME_FAILED with none left.
   int32_t FlushDecoderFrames(bool force = false);
@@ -64,6 +67,8 @@ class CModuleFFMpegVideoDecoder : public CVideoDecoder {
   CGBuffer MakePicture(sp<AVFrame> frame, int64_t pts, const char* step);
 
   sp<AVCodecContext> mpCodec;
+  int32_t mCodecId = 0;             // as it was opened: a decoder may name another by what it finds
+  sp<AVCodecContext> mpOtherCodec;  // the present one's parameters, once it is not the track's
   Owned<CFileWriter> mpDumpWriter;
   LatenessControl mLateness;
   PtsChooser mPtsChooser;

@@ -67,6 +67,7 @@ int32_t CModuleFFMpegVideoDecoder::DecodeVideo(std::vector<CGBuffer>& pictures) 
   const auto head = FirstBytes(*packet);
   ZudLogPrint(LOG_VERBOSE, kTag, "Decoder get data(%p):%d,%d,%d,%d====size:%d\n",
               static_cast<void*>(packet->data), head[0], head[1], head[2], head[3], packet->size);
+  FollowCodec();
   if (SkipsPacket(*packet)) return ME_MORE;
 
   std::vector<sp<AVFrame>> frames;
@@ -113,6 +114,14 @@ int32_t CModuleFFMpegVideoDecoder::PostPictures(std::vector<CGBuffer>& pictures)
       return error;
   }
   return ME_OK;
+}
+
+void CModuleFFMpegVideoDecoder::FollowCodec() {
+  const auto* carried = std::any_cast<sp<AVCodecContext>>(&mCurBuffer.GetExtra());
+  if (!carried || !*carried || (*carried)->codec_id == mCodecId) return;
+  PostHeldPictures();
+  mpOtherCodec = *carried;
+  ConstructFFMpeg();
 }
 
 int32_t CModuleFFMpegVideoDecoder::CountFailure() {

@@ -235,6 +235,7 @@ void CModuleCorvixSourcer::CoverToCGBuffer(const CMediaSample& sample) {
     ZudLogPrintPts(LOG_VERBOSE, kTag, "[CorvixSourcer CoverToCGBuffer] PTS(Video): %ld, diff %ld",
                    pts, pts - mLastVideoPts);
     mLastVideoPts = pts;
+    mCurBuffer.SetExtra(sample.codecContext);
     FollowVideo(sample);
   } else if (sample.type == MEDIA_AUDIO) {
     ZudLogPrintPts(LOG_VERBOSE, kTag, "[CorvixSourcer CoverToCGBuffer] PTS(Audio): %ld, diff %ld",

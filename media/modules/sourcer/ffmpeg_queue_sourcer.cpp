@@ -310,6 +310,7 @@ void CModuleFFMpegQueueSourcer::CoverToCGBuffer(const CMediaSample& sample) {
     mCurBuffer.pts = ConvertTimestamp(packet.pts, identity);
   }
   if (mCurBuffer.pts != AV_NOPTS_VALUE) mLastPts = mCurBuffer.pts;
+  mCurBuffer.SetExtra(sample.codecContext);
   mCurOutPipe = GetIdentityOutputPipe(sample.type, identity);
 }
 

@@ -1,4 +1,5 @@
 extern "C" {
+#include <libavcodec/avcodec.h>
 #include <libavformat/avformat.h>
 }
 
@@ -9,6 +10,7 @@ extern "C" {
 #include "media/modules/sourcer/test_rig.h"
 #include "tests/support/http_server.h"
 #include "tests/support/media_file.h"
+#include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
 
 namespace {
@@ -52,6 +54,49 @@ TEST(FFmpegSourcer, DeliversEveryPacketInOrderAndThenTheEnd) {
     }
     EXPECT_EQ(taken[0].size(), 75u);
     EXPECT_TRUE(taken[0][0].flags & EFLAG_KEY_FRAME);
+  }
+}
+
+TEST(FFmpegSourcer, FindsATrackThatBeginsLongAfterTheOther) {
+  for (const char* late : {"-af \"aselect='gt(t,13)'\"", "-vf \"select='gt(t,13)'\" -vsync vfr"}) {
+    SCOPED_TRACE(late);
+    SourcerRig rig;
+    ASSERT_TRUE(rig.Open(
+        mediaFile({.seconds = 15, .width = 160, .height = 90, .container = "ts", .more = late})));
+    EXPECT_EQ(rig.Ask("resolution", "width"), 160);
+    rig.Run();
+    const auto taken = rig.TakeAll();
+    ASSERT_EQ(taken.size(), 2u);
+    for (const std::vector<CGBuffer>& track : taken) EXPECT_GT(track.size(), 40u);
+  }
+}
+
+TEST(FFmpegSourcer, GoesOnWhereATransportStreamChangesItsTracksOrTheirCodecs) {
+  const std::string first = mediaFile({.seconds = 2, .container = "ts"});
+  for (const std::string numbers : {"", "-streamid 0:600 -streamid 1:601 "}) {
+    SCOPED_TRACE(numbers);
+    const std::string second = mediaFile({.seconds = 2,
+                                          .video = "mpeg2video",
+                                          .audio = "ac3",
+                                          .container = "ts",
+                                          .more = numbers + "-output_ts_offset 2"});
+    const support::TempFolder folder;
+    support::runShell("cat " + first + " " + second + " > film.ts", folder.path());
+    SourcerRig rig;
+    ASSERT_TRUE(rig.Open(folder / "film.ts"));
+    rig.Run();
+    const auto taken = rig.TakeAll();
+    ASSERT_EQ(taken.size(), 2u);
+    EXPECT_EQ(taken[0].size(), 100u + 1);
+    EXPECT_NEAR(Ms(taken[1].end()[-2]) - Ms(taken[1].front()), 4000, 100);
+    for (const size_t track : {0, 1}) {
+      const auto codec = [&](const CGBuffer& buffer) {
+        return std::any_cast<sp<AVCodecContext>>(buffer.GetExtra())->codec_id;
+      };
+      EXPECT_EQ(codec(taken[track].front()), track == 0 ? AV_CODEC_ID_H264 : AV_CODEC_ID_AAC);
+      EXPECT_EQ(codec(taken[track].end()[-2]),
+                track == 0 ? AV_CODEC_ID_MPEG2VIDEO : AV_CODEC_ID_AC3);
+    }
   }
 }
 

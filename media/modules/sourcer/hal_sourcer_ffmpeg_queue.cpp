@@ -1,6 +1,7 @@
 #include "media/modules/sourcer/hal_sourcer_ffmpeg_queue.h"
 
 extern "C" {
+#include <libavcodec/avcodec.h>
 #include <libavformat/avformat.h>
 }
 
@@ -12,6 +13,7 @@ extern "C" {
 #include "media/libnetcache/tools/mv_error.h"
 #include "media/rezav/config/config.h"
 #include "media/rezav/module/sourcer.h"
+#include "media/streams/catalog/stream_catalog.h"
 #include "media/streams/input/key_frame_search.h"
 #include "media/streams/input/media_input.h"
 
@@ -119,6 +121,9 @@ int32_t CHalSourcerFFMpegQueue::SetSource(AVFormatContext* source) {
 
 CHalSourcerQueue::TrackSpan CHalSourcerFFMpegQueue::SpanOf(const AVStream& stream) {
   TrackSpan span;
+  // Announced, but not met by the probe.
+  if (stream.codecpar->codec_type == AVMEDIA_TYPE_AUDIO && stream.codecpar->sample_rate == 0)
+    return {.begin = INT64_MAX};
   if (stream.start_time == AV_NOPTS_VALUE) return span;
   span.begin = av_rescale_q(stream.start_time, stream.time_base, kMicroseconds);
   if (stream.duration > 0)
@@ -163,6 +168,13 @@ void CHalSourcerFFMpegQueue::DiscardOtherVariants() {
   }
 }
 
+// Another one when the input has changed its codec.
+sp<AVCodecContext> CHalSourcerFFMpegQueue::CodecOf(const AVStream& stream) {
+  sp<AVCodecContext>& codec = mCodecs[&stream];
+  if (!codec || codec->codec_id != stream.codecpar->codec_id) codec = CodecContextOf(&stream);
+  return codec;
+}
+
 void CHalSourcerFFMpegQueue::QueuePacket(sp<AVPacket> packet) {
   const int32_t identity = packet->stream_index;
   QueuedSample sample;
@@ -179,9 +191,13 @@ void CHalSourcerFFMpegQueue::QueuePacket(sp<AVPacket> packet) {
   const int64_t stamp = packet->pts >= 0 ? packet->pts : packet->dts;
   if (stamp != AV_NOPTS_VALUE) mLastPts = av_rescale_q(stamp, timeBase, kMicroseconds);
   sample.pts = mLastPts;
+  if (identity < std::ssize(mSpans) && mSpans[identity].begin == INT64_MAX)
+    Locked([&] { mSpans[identity].begin = sample.pts; });
   sample.duration = std::clamp<int64_t>(
       av_rescale_q(packet->duration, timeBase, kMicroseconds) / 1000, 0, kLongestPacketMs);
   sample.size = packet->size;
+  const int32_t codecStream = ZudFormatContextGetExtra(mpSource)->codecStream;
+  sample.codecContext = CodecOf(*mpSource->streams[codecStream]);
   sample.packet = std::move(packet);
   QueueSample(std::move(sample));
 }

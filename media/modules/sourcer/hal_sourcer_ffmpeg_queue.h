@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "media/modules/sourcer/hal_sourcer_queue.h"
 
 struct AVFormatContext;
@@ -33,6 +35,7 @@ class CHalSourcerFFMpegQueue : public CHalSourcerQueue {
   static TrackSpan SpanOf(const AVStream& stream);
   void DiscardOtherVariants();
   void QueuePacket(sp<AVPacket> packet);
+  sp<AVCodecContext> CodecOf(const AVStream& stream);
   int32_t OnReadFailure(int32_t result);
   int32_t HiddenError(int32_t result) const;
   int32_t EndStream(int32_t result);
@@ -43,7 +46,8 @@ class CHalSourcerFFMpegQueue : public CHalSourcerQueue {
   void FinishSeek(int64_t position);
 
   AVFormatContext* mpSource = nullptr;
-  int64_t mLastPts = 0;  // the reading thread's; microseconds
+  int64_t mLastPts = 0;                                   // the reading thread's; microseconds
+  std::map<const AVStream*, sp<AVCodecContext>> mCodecs;  // the reading thread's
   std::atomic<int32_t> mSliceIndex{-1};
   bool mbFirstPacketPending = false;  // under the lock
   std::vector<TrackSpan> mSpans;      // of all streams; from SetSource on

@@ -62,6 +62,23 @@ bool IsCover(const AVFormatContext& film, const AVStream* stream) {
   return IsStill(stream) && std::ranges::any_of(std::span(film.streams, film.nb_streams), isMotion);
 }
 
+// Sound of which each packet tells a decoder all that it needs.
+bool DescribesItself(AVCodecID codec) {
+  switch (codec) {
+    case AV_CODEC_ID_AAC:
+    case AV_CODEC_ID_AAC_LATM:
+    case AV_CODEC_ID_AC3:
+    case AV_CODEC_ID_EAC3:
+    case AV_CODEC_ID_DTS:
+    case AV_CODEC_ID_MP1:
+    case AV_CODEC_ID_MP2:
+    case AV_CODEC_ID_MP3:
+      return true;
+    default:
+      return false;
+  }
+}
+
 int32_t HevcType(ByteSpan unit) { return unit.size() > 2 ? (unit[0] >> 1) & 0x3F : -1; }
 }  // namespace
 
@@ -119,11 +136,23 @@ std::vector<int32_t> StreamCatalog::FindMediaStreams(AVFormatContext* input, Med
                   media);
     }
   }
+  if (found.empty() && type == MEDIA_AUDIO) found = FindAnnouncedSound(input, tracks);
   if (found.empty() && !rejected.empty()) {
     ZudLogPrint(LOG_WARNING, mTag, "Record Invalid Prepared:%s", rejected.c_str());
     AppendStatisticString(mpConfig->GetStatisticsMessages(), "static prepared invalid", rejected);
   }
   return found;
+}
+
+std::vector<int32_t> StreamCatalog::FindAnnouncedSound(const AVFormatContext* input,
+                                                       SMediaInfo& tracks) {
+  const std::string_view format = input->iformat->name;
+  if (format != "mpegts" && !format.starts_with("hls")) return {};
+  for (const AVStream* const stream : std::span(input->streams, input->nb_streams)) {
+    if (DescribesItself(stream->codecpar->codec_id) && SetupAudio(input, stream, tracks) == ME_OK)
+      return {stream->index};
+  }
+  return {};
 }
 
 int32_t StreamCatalog::SetupStreamCodecInfo(AVFormatContext* input, AVStream* stream,

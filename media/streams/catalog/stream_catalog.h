@@ -25,6 +25,8 @@ class StreamCatalog {
   std::vector<int32_t> FindMediaStreams(AVFormatContext* input, MediaType type, SMediaInfo& tracks);
 
  private:
+  // A transport stream names its tracks at once, and the sound of one may begin minutes later.
+  std::vector<int32_t> FindAnnouncedSound(const AVFormatContext* input, SMediaInfo& tracks);
   bool HasCodecParams(AVStream* stream) const;
   bool HasSoundParams(const AVStream* stream) const;
   bool ReadHevcSize(AVStream* stream) const;

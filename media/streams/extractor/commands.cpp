@@ -78,6 +78,15 @@ void HlsExtractor::Post(int32_t code, const AMessage& items) {
   PostCmd(std::move(cmd));
 }
 
+bool HlsExtractor::MayLackLateTracks() {
+  if (!mpTracks->video.empty() && !mpTracks->audio.empty()) return false;
+  const sp<Playlist> playlist = CurrentPlaylist();
+  if (!playlist || !playlist->isComplete()) return false;
+  const auto first = SegmentNumbered(*playlist, FirstNumber(*playlist));
+  const auto last = SegmentNumbered(*playlist, LastNumber(*playlist));
+  return first && last && first->period != last->period;
+}
+
 // On the parser's thread.
 void HlsExtractor::OnParserReady(CFFmpegStreamParser* parser, int32_t result) {
   if (result != ME_OK) {
@@ -85,6 +94,7 @@ void HlsExtractor::OnParserReady(CFFmpegStreamParser* parser, int32_t result) {
     return;
   }
   if (!parser->HasDescribed(*mpTracks)) return;
+  if (!mbDescribed && MayLackLateTracks()) return FailStart(HLS_NOT_FOR_US);
   mbDescribed = true;
   const std::scoped_lock lock(mStateLock);
   mpCatalog = parser->GetCatalog();

@@ -162,6 +162,9 @@ class HlsExtractor final : public CExtractor,
   void OnRun() override;
   int32_t ProcessCmd(SCmd& cmd) override;
   void OnParserReady(CFFmpegStreamParser* parser, int32_t result) override;
+  // The first period has no sound, or no pictures, as an advertisement may. Only the demuxer looks
+  // further.
+  bool MayLackLateTracks();
   IPlayerNotify* GetPlayerListener(int32_t id);
   void OnDownloadComplete(const AMessage& items);
   void OnSegmentStart(const AMessage& items);

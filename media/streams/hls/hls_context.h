@@ -41,7 +41,7 @@ struct Playlist : MediaPlaylist {
   int64_t curSeqNo = 0;
   // Before the place where it was joined; nothing for a live one, which loses its beginning.
   std::optional<int64_t> passedOver;
-  bool needsNewDemuxer = false;  // the current segment's init section is another
+  bool needsNewDemuxer = false;  // the current segment's streams may be others
 };
 
 // What the playlists of one input share, and how they reach their servers.

@@ -64,6 +64,11 @@ class HlsDriver : public InputDriver {
   void DescribeProgram(const Variant& variant, const std::vector<Rendition>& renditions);
   void DescribeWhole();
   void FollowDiscards();
+  bool Has(AVMediaType type) const {
+    return std::ranges::any_of(StreamsOf(mOuter), [type](const AVStream* stream) {
+      return stream->codecpar->codec_type == type;
+    });
+  }
   // The time of the playlist's beginning.
   int64_t StartTime() const {
     return (mOuter.start_time == AV_NOPTS_VALUE ? 0 : mOuter.start_time) -
@@ -102,6 +107,9 @@ int HlsDriver::hls_read_header() {
   }
   if (const int error = KeepThoseThat([](PlaylistInput& input) { return input.Open(); }))
     return error;
+  if (!Has(AVMEDIA_TYPE_VIDEO) || !Has(AVMEDIA_TYPE_AUDIO)) {
+    for (PlaylistInput& input : mInputs) input.AddLateStreams();
+  }
   for (const Variant& variant : parsed.variants) DescribeProgram(variant, parsed.renditions);
   DescribeWhole();
   return 0;

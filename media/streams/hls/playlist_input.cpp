@@ -5,7 +5,6 @@
 #include "media/rezav/utils/bitstream.h"
 #include "media/streams/input/extend_utils.h"
 #include "media/streams/input/format_probe.h"
-#include "media/streams/input/input_driver.h"
 
 namespace streams::hls {
 namespace {
@@ -13,7 +12,8 @@ constexpr AVRational kMpegTime{1, 90000};
 constexpr size_t kScriptHeadSize = 16;
 constexpr size_t kWideScriptHeadSize = 32;
 constexpr size_t kBordersKept = 64;
-constexpr int64_t kLargestDrift = 200000;  // microseconds
+constexpr int64_t kShortAnalysis = 1000000;  // microseconds
+constexpr int64_t kLargestDrift = 200000;    // microseconds
 // A transport stream's demuxer keeps a buffer of this size while it looks for the programme.
 constexpr int64_t kHeaderProbeSize = 512 << 10;
 
@@ -43,7 +43,7 @@ void Move(int64_t& time, int64_t micros, AVRational base) {
 int PlaylistInput::Open() {
   const int64_t first = playlist.curSeqNo;
   const int result = OpenDemuxer();
-  if (result >= 0) return AddStreams();
+  if (result >= 0) return AddStreams(StreamsOf(*mDemuxer));
   mDemuxer.reset();
   if (!mContext.IsInterrupted()) return result;
   playlist.curSeqNo = first;  // what probing has read is lost
@@ -54,7 +54,6 @@ int PlaylistInput::OpenDemuxer() {
   mBorders.clear();
   mShifts.clear();
   mLastDiscontinuity = mLastPeriod = -1;
-  mPeriodShift = 0;
   playlist.needsNewDemuxer = false;
   mDemuxer.reset(ZudFormatContextAlloc());
   if (!mDemuxer || !mPacket) return AVERROR(ENOMEM);
@@ -66,7 +65,10 @@ int PlaylistInput::OpenDemuxer() {
   mDemuxer->interrupt_callback = mContext.outer.interrupt_callback;
 
   const std::string name(playlist.segments.empty() ? "" : withoutQuery(playlist.segments[0].url));
-  if (const int error = mFormat ? 0 : ChooseFormat(*extra.bytes, name)) return error;
+  // Behind a discontinuity the container may be another. Only a script's first segment tells its.
+  const bool mayDiffer =
+      std::ranges::any_of(playlist.segments, &Segment::discontinuity) && !FindInputDriver(mFormat);
+  if (const int error = mFormat && !mayDiffer ? 0 : ChooseFormat(*extra.bytes, name)) return error;
   const int64_t probeSize = std::exchange(mDemuxer->probesize, kHeaderProbeSize);
   AVFormatContext* slot = mDemuxer.release();
   const int result = avformat_open_input_ext(&slot, name.c_str(), mFormat, nullptr, nullptr);
@@ -75,6 +77,8 @@ int PlaylistInput::OpenDemuxer() {
 
   mDemuxer->probesize = probeSize;
   mDemuxer->fps_probe_size = 0;
+  // The streams are known, and playback must not wait for long.
+  if (!mStreams.empty()) mDemuxer->max_analyze_duration = kShortAnalysis;
   const int learned = ZudFormatFindStreamInfo(mDemuxer.get());
   return mContext.IsInterrupted() ? AVERROR_EXIT : learned;
 }
@@ -100,8 +104,27 @@ int PlaylistInput::ChooseFormat(ByteStream& bytes, const std::string& name) {
   return mContext.extra.lastOpenResult < 0 ? mContext.extra.lastOpenResult : AVERROR_INVALIDDATA;
 }
 
-int PlaylistInput::AddStreams() {
-  const Streams inner = StreamsOf(*mDemuxer);
+void PlaylistInput::AddLateStreams() {
+  const std::span ahead =
+      std::span(playlist.segments).subspan(playlist.curSeqNo - playlist.startSeqNo);
+  // A live one has little ahead, and reading that would only delay the start.
+  if (!playlist.finished || mStreams.empty() ||
+      std::ranges::none_of(ahead, &Segment::discontinuity))
+    return;
+  PlaylistInput later(mContext);
+  later.playlist = playlist;
+  later.playlist.curSeqNo = playlist.endSeqNo() - std::ssize(ahead) / 2 - 1;
+  if (later.OpenDemuxer() < 0) return;
+  const AVStream& first = *mStreams.front();
+  for (AVStream* const stream : StreamsOf(*later.mDemuxer)) {
+    // The places of all periods are counted from the first.
+    stream->start_time = av_rescale_q_rnd(first.start_time, first.time_base, stream->time_base,
+                                          AVRounding(AV_ROUND_NEAR_INF | AV_ROUND_PASS_MINMAX));
+  }
+  AddStreams(StreamsOf(*later.mDemuxer));
+}
+
+int PlaylistInput::AddStreams(Streams inner) {
   for (const AVStream* model : inner) {
     if (FindCounterpart(*model, inner, mStreams)) continue;
     AVStream* const stream = AddStreamLike(mContext.outer, *model);
@@ -122,6 +145,7 @@ void PlaylistInput::MoveTo(int64_t seqNo, SeekGoal goal) {
   av_packet_unref(mPacket.get());
   mHasPacket = false;
   last_pts = AV_NOPTS_VALUE;
+  mPeriodShift = 0;
   if (playlist.passedOver) base_pts_offset = 0;
   playlist.curSeqNo = seqNo;
   mGoal = goal;
@@ -151,7 +175,7 @@ int PlaylistInput::ReadPacket() {
     return ioError;
   }
   if (mDemuxer->nb_streams > mShifts.size()) {
-    if (const int error = AddStreams()) return error;
+    if (const int error = AddStreams(StreamsOf(*mDemuxer))) return error;
     mShifts.resize(mDemuxer->nb_streams,
                    {.period = mPeriodShift, .base_pts_offset = base_pts_offset});
   }
@@ -168,6 +192,9 @@ int PlaylistInput::ReadPacket() {
 // Behind another init section the same decoder goes on with other settings. Each key frame brings
 // them, as after a seek readers drop packets and begin anew with the first settings.
 int PlaylistInput::TellCodec(const AVStream& inner, const AVStream& outer) {
+  // Readers look there for the codec of the packet that they get.
+  if (inner.codecpar->codec_id != outer.codecpar->codec_id)
+    return avcodec_parameters_copy(outer.codecpar, inner.codecpar);
   const ByteSpan extradata = ExtradataOf(inner);
   if (!std::ranges::equal(extradata, ExtradataOf(outer))) mChanging.insert(&outer);
   const bool isInStream = extradata.empty() || IsAnnexBStart(extradata);

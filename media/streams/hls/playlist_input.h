@@ -4,6 +4,7 @@
 
 #include "media/rezav/base/records.h"
 #include "media/streams/hls/segment_reader.h"
+#include "media/streams/input/input_driver.h"
 
 namespace streams::hls {
 
@@ -20,6 +21,8 @@ class PlaylistInput {
 
   // At the playlist's current segment. The first time, it makes the outer streams.
   int Open();
+  // What begins only behind a discontinuity: an advertisement may lack the film's sound.
+  void AddLateStreams();
   // The next Peek begins anew at that segment.
   void MoveTo(int64_t seqNo, SeekGoal goal);
   // Reads the next packet unless one is waiting.
@@ -46,7 +49,7 @@ class PlaylistInput {
 
   int OpenDemuxer();
   int ChooseFormat(ByteStream& bytes, const std::string& name);
-  int AddStreams();
+  int AddStreams(Streams inner);
   int ReadPacket();
   int TellCodec(const AVStream& inner, const AVStream& outer);
   void PassBorders(Shift& shift, const AVStream& stream, const AVStream& outer);

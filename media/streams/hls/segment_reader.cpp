@@ -114,6 +114,8 @@ int SegmentReader::WaitForReload(int64_t interval) const {
 }
 
 int SegmentReader::OpenSegment(Segment& segment) {
+  mPlaylist.needsNewDemuxer = segment.discontinuity && mPosition > 0;
+  if (mPlaylist.needsNewDemuxer) return AVERROR_EOF;
   std::string init;
   const std::string initName = NameOf(segment.initSection.get());
   if (segment.initSection && initName != mInitName) {

@@ -18,8 +18,8 @@ struct Border {
 };
 
 // The segments of a playlist, from its current one on, as one stream. It reloads a live playlist,
-// skips segments that can't be had, and ends before one with another init section: a demuxer reads
-// only its first.
+// skips segments that can't be had, and ends before one with another init section or behind a
+// discontinuity, where streams and codecs may be others: a demuxer only learns its first.
 class SegmentReader : public URLContext {
  public:
   SegmentReader(HLSContext& context, Playlist& playlist, std::deque<Border>& borders);

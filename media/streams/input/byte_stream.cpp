@@ -105,16 +105,34 @@ int64_t ByteStream::OnSeekTime(void* self, int stream, int64_t timestamp, int fl
   return result;
 }
 
+// Up to the end of a packet where there is room for one, as tables are read whole.
+int ByteStream::ReadPackets(std::span<uint8_t> buffer) {
+  const auto beyond = [this](size_t count) {
+    return static_cast<size_t>((mPosition - mStart + count) % TransportTracks::kPacketSize);
+  };
+  if (!mTracks || buffer.size() <= beyond(buffer.size())) return ffurl_read(*mSource, buffer);
+  buffer = buffer.first(buffer.size() - beyond(buffer.size()));
+  int count = ffurl_read(*mSource, buffer);
+  while (count > 0 && beyond(count) > 0) {
+    const size_t missing = TransportTracks::kPacketSize - beyond(count);
+    const int more = ffurl_read(*mSource, buffer.subspan(count, missing));
+    if (more <= 0) break;  // the next read meets it again
+    count += more;
+  }
+  return count;
+}
+
 int ByteStream::Read(std::span<uint8_t> buffer) {
   int count = 0;
   if (mPosition < std::ssize(mHead)) {
     count = static_cast<int>(std::min(buffer.size(), mHead.size() - mPosition));
     std::copy_n(mHead.begin() + mPosition, count, buffer.begin());
   } else {
-    count = ffurl_read(*mSource, buffer);
+    count = ReadPackets(buffer);
     if (count < 0) return count;
     mHead = std::vector<uint8_t>();
   }
+  if (mTracks) mTracks->Renumber(buffer.first(count), mPosition - mStart);
   mPosition += count;
   return count;
 }

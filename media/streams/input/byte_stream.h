@@ -1,6 +1,9 @@
 #pragma once
 
+#include <optional>
+
 #include "media/streams/input/protocols.h"
+#include "media/streams/input/transport_tracks.h"
 
 namespace streams {
 
@@ -28,6 +31,9 @@ class ByteStream {
   // Before the first read: the stream is to begin so far into the source.
   void SetStartOffset(size_t offset);
 
+  // Before the first read, where the bytes are a transport stream.
+  void RenumberTracks() { mTracks.emplace(); }
+
   // Appends all that is left to `text`. AVERROR_INVALIDDATA when that is more than `limit`.
   int ReadAll(std::string* text, size_t limit);
   // Lets reading go on after an interrupt or an end.
@@ -43,6 +49,7 @@ class ByteStream {
   static int64_t OnSeekTime(void* self, int stream, int64_t timestamp, int flags);
   bool EndsByClosing(int error) const;
   int Read(std::span<uint8_t> buffer);
+  int ReadPackets(std::span<uint8_t> buffer);
   int64_t Seek(int64_t offset, int whence);
 
   const std::unique_ptr<URLContext> mSource;
@@ -50,6 +57,7 @@ class ByteStream {
   std::vector<uint8_t> mHead;  // the source's first bytes, for as long as it stands at their end
   int64_t mStart = 0;
   int64_t mPosition = 0;  // of the next read, in the source
+  std::optional<TransportTracks> mTracks;
 };
 
 int OpenByteStream(const OpenRequest& request, std::unique_ptr<ByteStream>* opened);

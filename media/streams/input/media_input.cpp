@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <vector>
 
 #include "common/osal/clock_time.h"
 #include "common/osal/zud_log.h"
@@ -42,6 +43,31 @@ void CountOnFromFirstStamp(AVFormatContext* context) {
   Shift(&context->start_time, WrapOffset(context, {1, AV_TIME_BASE}));
   for (AVStream* const stream : streams)
     Shift(&stream->start_time, WrapOffset(context, stream->time_base));
+}
+
+// The streams that the latest table of this stream's programme names; none when it names it no
+// more.
+std::vector<AVStream*> ProgramOf(const AVFormatContext& context, int stream) {
+  std::vector<AVStream*> members;
+  for (const AVProgram* const program : std::span(context.programs, context.nb_programs)) {
+    const std::span indexes(program->stream_index, program->nb_stream_indexes);
+    if (std::ranges::count(indexes, static_cast<unsigned>(stream)) == 0) continue;
+    for (const unsigned index : indexes) members.push_back(context.streams[index]);
+    break;
+  }
+  return members;
+}
+
+void ReplaceFirstTrack(AVFormatContext* context, AVPacket* packet) {
+  if (context->iformat->name != std::string_view("mpegts")) return;
+  const AVStream& stream = *context->streams[packet->stream_index];
+  const std::vector<AVStream*> program = ProgramOf(*context, stream.index);
+  if (program.empty()) return;
+  const AVStream* const first =
+      streams::FindCounterpart(stream, program, streams::StreamsOf(*context));
+  if (!first || !ProgramOf(*context, first->index).empty()) return;
+  av_packet_rescale_ts(packet, stream.time_base, first->time_base);
+  packet->stream_index = first->index;
 }
 }  // namespace
 
@@ -95,6 +121,9 @@ int ZudReadFrame(AVFormatContext* context, AVPacket* packet) {
   streams::InputDriver* const driver = DriverOf(context);
   const int result = driver ? driver->Read(packet) : av_read_frame(context, packet);
   if (result < 0) return result;
+  if (HlxFFmpegData* const extra = ZudFormatContextGetExtra(context))
+    extra->codecStream = packet->stream_index;
+  if (!driver) ReplaceFirstTrack(context, packet);
   const int64_t offset = WrapOffset(context, context->streams[packet->stream_index]->time_base);
   Shift(&packet->pts, offset);
   Shift(&packet->dts, offset);

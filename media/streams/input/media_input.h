@@ -59,6 +59,7 @@ struct HlxFFmpegData {
   const AVInputFormat* innerFormat = nullptr;
   int64_t wrapperHeaderLength = 0;
   bool beginsBeforeWrap = false;  // the time stamps are counted on behind their 33 bits
+  int32_t codecStream = 0;        // whose codec the packet has that was read last
 
   // How long the stages of opening took, in milliseconds.
   int64_t ffmpegOpenTime = 0;  // all of ZudFormatOpenInput
@@ -90,6 +91,8 @@ using FormatContextPtr = std::unique_ptr<AVFormatContext, FormatContextDeleter>;
 int ZudFormatOpenInput(AVFormatContext** context, const char* url, const AVInputFormat* format,
                        AVDictionary** options, int32_t* phaseErrorCode);
 int ZudFormatFindStreamInfo(AVFormatContext* context, AVDictionary** options = nullptr);
+// Where a transport stream goes on with other tracks, as at an advertisement, they come as the
+// first ones.
 int ZudReadFrame(AVFormatContext* context, AVPacket* packet);
 // The arguments are those of av_seek_frame.
 int ZudSeekFrame(AVFormatContext* context, int stream, int64_t timestamp, int flags);

@@ -99,6 +99,7 @@ class Opener {
     if (const InputDriverRow* const row = FindInputDriver(mFormat))
       return Timed(&mExtra.readHeaderTime, [&] { return OpenDriver(*row); });
     ConfineStock();
+    if (mFormat && mFormat->name == std::string_view("mpegts")) mExtra.bytes->RenumberTracks();
     return OpenStock();
   }
 

@@ -2,13 +2,16 @@
 // described, so limits that may have to grow are large from the start.
 
 extern "C" {
+#include <libavcodec/avcodec.h>
 #include <libavformat/avformat.h>
 }
 
 #include <algorithm>
 #include <string_view>
 
+#include "media/rezav/base/codec_context.h"
 #include "media/streams/input/extend_utils.h"
+#include "media/streams/input/input_driver.h"
 
 namespace streams {
 namespace {
@@ -53,13 +56,61 @@ bool IsDescribed(AVFormatContext& context) {
 int64_t BytesRead(const AVFormatContext& context) {
   return context.pb ? context.pb->bytes_read : 0;
 }
+
+// Reads on to the stream's next packet; null when none comes soon.
+sp<AVPacket> NextPacketOf(AVFormatContext& context, const AVStream& stream) {
+  constexpr int kMostPackets = 2000;
+  const sp<AVPacket> packet = NewPacket();
+  for (int read = 0; packet && read < kMostPackets; ++read) {
+    av_packet_unref(packet.get());
+    if (av_read_frame(&context, packet.get()) < 0) return nullptr;
+    if (packet->stream_index == stream.index) return packet;
+  }
+  return nullptr;
+}
+
+void DescribeByNextPicture(AVFormatContext& context, AVStream& stream) {
+  constexpr int kMostPictures = 600;  // a key frame may be ten seconds away
+  const sp<AVCodecContext> codec = NewCodecContext();
+  if (!codec || avcodec_parameters_to_context(codec.get(), stream.codecpar) < 0 ||
+      avcodec_open2(codec.get(), avcodec_find_decoder(codec->codec_id), nullptr) < 0)
+    return;
+  std::vector<sp<AVFrame>> pictures;
+  for (int packets = 0; pictures.empty() && packets < kMostPictures; ++packets) {
+    const sp<AVPacket> packet = NextPacketOf(context, stream);
+    if (!packet) return;
+    DecodePacket(*codec, *packet, pictures);
+  }
+  if (pictures.empty()) return;
+  avcodec_parameters_from_context(stream.codecpar, codec.get());
+  stream.avg_frame_rate = codec->framerate;
+}
+
+// A transport stream may announce pictures that begin long after its sound. Then its middle tells
+// of them.
+void DescribeLatePictures(AVFormatContext& context) {
+  AVStream* late = nullptr;
+  for (AVStream* const stream : StreamsOf(context)) {
+    if (stream->codecpar->codec_type != AVMEDIA_TYPE_VIDEO) continue;
+    if (stream->codecpar->width > 0) return;
+    if (!late) late = stream;
+  }
+  if (!late || !context.pb || (context.pb->seekable & AVIO_SEEKABLE_NORMAL) == 0) return;
+  const int64_t size = avio_size(context.pb);
+  if (size <= 0 || av_seek_frame(&context, -1, size / 2, AVSEEK_FLAG_BYTE) < 0) return;
+  DescribeByNextPicture(context, *late);
+  if (late->codecpar->width > 0 && av_seek_frame(&context, late->index, 0, 0) >= 0) {
+    if (const sp<AVPacket> first = NextPacketOf(context, *late)) late->start_time = first->pts;
+  }
+  av_seek_frame(&context, -1, 0, AVSEEK_FLAG_BYTE);
+}
 }  // namespace
 
 int avformat_find_stream_info(AVFormatContext* context, AVDictionary** options) {
   if (IsDescribed(*context)) return 0;
   const ProbeLimits given{context->probesize, context->max_analyze_duration};
-  if (given.bytes == kUntouched.bytes && given.micros == kUntouched.micros &&
-      context->iformat->name == std::string_view("mpegts"))
+  const bool isTransportStream = context->iformat->name == std::string_view("mpegts");
+  if (given.bytes == kUntouched.bytes && given.micros == kUntouched.micros && isTransportStream)
     RaiseTo(*context, kTransportStream);
   const bool raised = extend_probe_raise_limits(*context);
 
@@ -67,6 +118,7 @@ int avformat_find_stream_info(AVFormatContext* context, AVDictionary** options) 
   const int result = ::avformat_find_stream_info(context, options);
   if (raised && BytesRead(*context) - before > given.bytes)
     av_log(context, AV_LOG_INFO, "increase probesize and max_analyze_duration to default.");
+  if (result >= 0 && isTransportStream) DescribeLatePictures(*context);
   return result;
 }
 

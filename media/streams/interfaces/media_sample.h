@@ -12,6 +12,6 @@ struct CMediaSample {
   int32_t duration = 0;  // milliseconds
   int32_t size = 0;
   sp<AVPacket> packet{};  // with its PacketOrigin
-  // Sound only: the stream has new parameters from this sample on.
+  // What decodes it. An extractor's sound has it only where its parameters are new.
   sp<AVCodecContext> codecContext{};
 };

@@ -330,6 +330,10 @@ CMediaSample CFFmpegStreamParser::MakeSample(sp<AVPacket> packet) {
     sample.pts = std::max({counted.firstPts, counted.lastPts, mpPeriod->GetStartMs() * 1000});
   if (sample.type == MEDIA_AUDIO && counted.count == 0 && mMode == PARSER_FOLLOWING)
     sample.codecContext = CodecContextOf(&stream);
+  if (sample.type == MEDIA_VIDEO) {
+    if (!mpVideoCodec) mpVideoCodec = CodecContextOf(&stream);
+    sample.codecContext = mpVideoCodec;
+  }
   counted.Add(sample.pts);
   return sample;
 }

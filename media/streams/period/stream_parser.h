@@ -155,6 +155,7 @@ class CFFmpegStreamParser final : public CActiveObject, private IInterruptQuery 
   StreamParserMode mMode;
   FormatContextPtr mpFormat;
   bool mbPreInitialized = false;
+  sp<AVCodecContext> mpVideoCodec;
   SampleCount mVideo;
   SampleCount mAudio;
 
