@@ -272,11 +272,20 @@ TEST_F(Interfaces, OnlyAMemberDownloadsAPaidFilm) {
 
 TEST_F(Interfaces, ADownloadWhoseFilmHasBeenReplacedTellsSo) {
   copy_file(support::mediaFile(), mFilms / "mine.mp4");
-  const std::string id = mService->films().catalogue()->search("mine").at(0).title.id;
+  std::string id;
+  ASSERT_TRUE(support::waitUntil([&] {
+    const auto catalogue = mService->films().catalogue();
+    for (const Hit& hit : catalogue->search("mine")) id = hit.title.id;
+    return !id.empty();
+  }));
   EXPECT_FALSE(playInfo("vid=" + id).isMember("error"));
   copy_file(support::mediaFile({.seconds = 2}), mFilms / "mine.mp4",
             std::filesystem::copy_options::overwrite_existing);
-  const Json::Value refusal = playInfo("vid=" + id)["error"];
+  Json::Value refusal;
+  ASSERT_TRUE(support::waitUntil([&] {
+    refusal = playInfo("vid=" + id)["error"];
+    return !refusal.isNull();
+  }));
   EXPECT_THAT(refusal["note"].asString(), HasSubstr("不存在"));
 
   const Json::Value settings = get("/check?action=init").json()["method"]["mvmac_playerror_cfg"];

@@ -642,8 +642,12 @@ TEST_P(OwnFilm, ShowsItsOwnSubtitlesAndRemembersWhichTracksWereChosen) {
           std::string(GetParam()) + "' " + film,
       folder.path());
   if (isDisc) copy(std::filesystem::path(film), ownFilms / "film/VIDEO_TS/VTS_01_2.VOB");
-  const QString id =
-      service.films().catalogue()->search("film").at(0).title.videos.at(0).id.c_str();
+  QString id;
+  ASSERT_TRUE(eventually([&] {
+    const auto catalogue = service.films().catalogue();
+    for (const service::Hit& hit : catalogue->search("film")) id = hit.title.videos[0].id.c_str();
+    return !id.isEmpty();
+  }));
   const auto opens = [&] {
     manager.stopPlayer();
     isOpened ? manager.openLocal({{"filepath", film.c_str()}}) : manager.openNetFile({{"vid", id}});
