@@ -9,6 +9,7 @@
 #include "service/test_client.h"
 #include "tests/support/media_file.h"
 #include "tests/support/shell.h"
+#include "tests/support/temp_folder.h"
 #include "tests/support/wait_until.h"
 
 namespace service {
@@ -253,6 +254,20 @@ TEST(Ffmpeg, KeepsNoProgramFromEnding) {
                          stopOnceItRuns));
   };
   EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
+}
+
+TEST(SamplePoster, IsTheSameHoweverManyAreMadeAtOnce) {
+  const auto make = [] {
+    const support::TempFolder folder;
+    return makeSamplePoster(0, 1, "山间", kWide, folder.path())
+               ? ReadWholeFile(folder / kPosterFile)
+               : std::nullopt;
+  };
+  std::vector<std::future<std::optional<std::string>>> posters(16);
+  for (auto& poster : posters) poster = std::async(std::launch::async, make);
+  const auto alone = make();
+  ASSERT_TRUE(alone);
+  for (auto& poster : posters) EXPECT_TRUE(poster.get() == alone);
 }
 
 TEST(Ffmpeg, IsWaitedForWhenNoFurtherFileCanBeOpened) {

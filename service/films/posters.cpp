@@ -1,7 +1,11 @@
 #include "service/films/posters.h"
 
-#include <fstream>
+#include <cairo.h>
+#include <turbojpeg.h>
 
+#include <memory>
+
+#include "common/osal/whole_file.h"
 #include "service/films/ffmpeg.h"
 #include "service/films/scenery.h"
 
@@ -11,15 +15,54 @@ namespace {
 namespace fs = std::filesystem;
 using std::to_string;
 
-#define LETTERING(font) \
-  "drawtext=fontfile='" font "\\:bold':fontcolor=white:x=(w-tw)/2:expansion=none"
-constexpr const char* kLettering = LETTERING("Noto Serif CJK SC");
-// How opaque a pixel is whose distance from the inner corners tells whether it lies in the badge.
-// The client shows it at half this size.
-constexpr const char* kRoundCorners =
-    "format=rgba,geq=r='r(X,Y)':g='g(X,Y)':b='b(X,Y)':"
-    "a='255*clip(5-hypot(max(max(4-X,X-W+5),0),max(max(4-Y,Y-H+5),0)),0,1)'";
+constexpr const char* kNameFont = "Noto Serif CJK SC";
+constexpr const char* kMarkFont = "Noto Sans CJK SC";
 constexpr int kLargestTurnOfHue = 14;  // degrees: so that two posters of one mood differ in colour
+constexpr int kJpegQuality = 90;
+
+using Pen = std::unique_ptr<cairo_t, decltype(&cairo_destroy)>;
+
+// It owns the canvas.
+Pen penOn(cairo_surface_t* canvas) {
+  Pen pen(cairo_create(canvas), cairo_destroy);
+  cairo_surface_destroy(canvas);
+  return pen;
+}
+
+// Around that point, and in another font where this one is missing.
+void write(const Pen& pen, const char* font, int size, const std::string& text, double x,
+           double y) {
+  cairo_select_font_face(pen.get(), font, CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
+  cairo_set_font_size(pen.get(), size);
+  cairo_text_extents_t box;
+  cairo_text_extents(pen.get(), text.c_str(), &box);
+  cairo_move_to(pen.get(), x - box.x_bearing - box.width / 2, y - box.y_bearing - box.height / 2);
+  // As a shape, because letters may be smoothed in colours for the user's screen.
+  cairo_text_path(pen.get(), text.c_str());
+  cairo_fill(pen.get());
+}
+
+void writeName(const std::string& name, const Shape& shape, std::string& pixels) {
+  // Cairo takes red for blue, which neither black nor white shows.
+  const Pen pen = penOn(cairo_image_surface_create_for_data(
+      reinterpret_cast<unsigned char*>(pixels.data()), CAIRO_FORMAT_RGB24, shape.width,
+      shape.height, 4 * shape.width));
+  cairo_set_source_rgba(pen.get(), 0, 0, 0, 0.35);
+  write(pen, kNameFont, 50, name, shape.width / 2., shape.height - 98);
+  cairo_set_source_rgb(pen.get(), 1, 1, 1);
+  write(pen, kNameFont, 50, name, shape.width / 2., shape.height - 100);
+}
+
+bool saveJpeg(const std::string& pixels, const Shape& shape, const fs::path& file) {
+  const std::unique_ptr<void, decltype(&tjDestroy)> encoder(tjInitCompress(), tjDestroy);
+  unsigned char* bytes = nullptr;
+  unsigned long size = 0;
+  const int error = tjCompress2(
+      encoder.get(), reinterpret_cast<const unsigned char*>(pixels.data()), shape.width, 0,
+      shape.height, TJPF_RGBX, &bytes, &size, TJSAMP_444, kJpegQuality, TJFLAG_ACCURATEDCT);
+  const std::unique_ptr<unsigned char, decltype(&tjFree)> owner(bytes, tjFree);
+  return error == 0 && WriteWholeFile(file, {reinterpret_cast<const char*>(bytes), size});
+}
 
 }  // namespace
 
@@ -39,26 +82,26 @@ bool makeFramePoster(const fs::path& film, int64_t atMilliseconds, const Shape& 
 
 bool makeSamplePoster(int mood, unsigned seed, const std::string& name, const Shape& shape,
                       const fs::path& folder) {
-  if (!paintScene({mood, seed, shape.width, shape.height}, folder / "scene.pam")) return false;
   const int turn = static_cast<int>(seed % (2 * kLargestTurnOfHue)) - kLargestTurnOfHue;
-  std::string filters = "format=yuvj444p,hue=h=" + to_string(turn);
-  if (shape.showsName) {
-    if (!(std::ofstream(folder / "name.txt") << name << std::flush)) return false;
-    filters += std::string(",") + kLettering +
-               ":textfile=name.txt:fontsize=50:y=h-100-th/2:shadowcolor=black@0.35:shadowy=2";
-  }
-  // Many are made at once, and threads cost more than one small picture gains from them.
-  const bool made = runFfmpeg(folder, {"-filter_threads", "1", "-i", "scene.pam", "-vf", filters,
-                                       "-threads", "1", "-q:v", "2", kPosterFile});
-  fs::remove(folder / "scene.pam");
-  return made;
+  std::string pixels = paintScene({mood, seed, shape.width, shape.height, turn});
+  if (shape.showsName) writeName(name, shape, pixels);
+  return saveJpeg(pixels, shape, folder / kPosterFile);
 }
 
 bool makeMark(const fs::path& folder) {
-  return runFfmpeg(folder, {"-filter_complex",
-                            std::string("color=0xC8963E:s=72x40,") + LETTERING("Noto Sans CJK SC") +
-                                ":text=VIP:fontsize=26:y=(h-th)/2," + kRoundCorners,
-                            "-frames:v", "1", kMarkFile});
+  // The client shows it at half this size.
+  const Pen pen = penOn(cairo_image_surface_create(CAIRO_FORMAT_ARGB32, 72, 40));
+  cairo_set_source_rgb(pen.get(), 0xC8 / 255., 0x96 / 255., 0x3E / 255.);
+  // A wide round pen leaves round corners.
+  cairo_set_line_join(pen.get(), CAIRO_LINE_JOIN_ROUND);
+  cairo_set_line_width(pen.get(), 10);
+  cairo_rectangle(pen.get(), 5, 5, 62, 30);
+  cairo_stroke_preserve(pen.get());
+  cairo_fill(pen.get());
+  cairo_set_source_rgb(pen.get(), 1, 1, 1);
+  write(pen, kMarkFont, 26, "VIP", 36, 20);
+  return cairo_surface_write_to_png(cairo_get_target(pen.get()), (folder / kMarkFile).c_str()) ==
+         CAIRO_STATUS_SUCCESS;
 }
 
 }  // namespace service

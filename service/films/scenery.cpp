@@ -4,7 +4,8 @@
 #include <cmath>
 #include <cstdint>
 #include <fstream>
-#include <string>
+#include <numbers>
+#include <utility>
 
 namespace service {
 namespace {
@@ -35,6 +36,25 @@ Colour mix(Colour from, Colour to, float share) {
   share = share < 0 ? 0 : share > 1 ? 1 : share;
   return {from.red + (to.red - from.red) * share, from.green + (to.green - from.green) * share,
           from.blue + (to.blue - from.blue) * share};
+}
+
+// The same brightness in another hue.
+Colour turned(Colour colour, float radians) {
+  const float grey = 0.299f * colour.red + 0.587f * colour.green + 0.114f * colour.blue;
+  const float blue = (colour.blue - grey) / 1.772f, red = (colour.red - grey) / 1.402f;
+  const float newBlue = blue * std::cos(radians) - red * std::sin(radians);
+  const float newRed = blue * std::sin(radians) + red * std::cos(radians);
+  return {std::clamp(grey + 1.402f * newRed, 0.f, 255.f),
+          std::clamp(grey - 0.344f * newBlue - 0.714f * newRed, 0.f, 255.f),
+          std::clamp(grey + 1.772f * newBlue, 0.f, 255.f)};
+}
+
+Mood moodOf(const Scene& scene) {
+  Mood mood = kLights[scene.mood];
+  for (Colour* colour : {&mood.zenith, &mood.horizon, &mood.sun, &mood.haze, &mood.ground}) {
+    *colour = turned(*colour, float(scene.turnOfHue) * std::numbers::pi_v<float> / 180);
+  }
+  return mood;
 }
 
 // From 0 to 1, and always the same for the same arguments.
@@ -80,6 +100,7 @@ class Canvas {
   }
 
   int width() const { return mWidth; }
+  std::string takePixels() { return std::move(mBytes); }
 
   bool save(const std::filesystem::path& path) const {
     std::ofstream file(path, std::ios::binary);
@@ -107,7 +128,7 @@ void drawStars(const Scene& scene, Canvas& canvas) {
 }
 
 void drawSky(const Scene& scene, Canvas& canvas) {
-  const Mood& mood = kLights[scene.mood];
+  const Mood mood = moodOf(scene);
   const auto height = float(scene.height);
   const float sunX = float(scene.width) * (0.2f + 0.6f * chance(scene.seed, 1));
   const float sunY = height * (0.25f + 0.25f * chance(scene.seed, 2));
@@ -127,7 +148,7 @@ void drawSky(const Scene& scene, Canvas& canvas) {
 
 // The canvas shows the scene from row `top` down. The ridge repeats itself after `period` pixels.
 void drawRidge(const Scene& scene, int ridge, int top, int period, Canvas& canvas) {
-  const Mood& mood = kLights[scene.mood];
+  const Mood mood = moodOf(scene);
   const auto height = float(scene.height);
   const float nearness = float(ridge) / (kRidges - 1);
   const Colour crest = mix(mood.haze, mood.ground, nearness);
@@ -148,11 +169,11 @@ void drawRidge(const Scene& scene, int ridge, int top, int period, Canvas& canva
 
 }  // namespace
 
-bool paintScene(const Scene& scene, const std::filesystem::path& file) {
+std::string paintScene(const Scene& scene) {
   Canvas canvas(scene.width, scene.height);
   drawSky(scene, canvas);
   for (int ridge = 0; ridge < kRidges; ++ridge) drawRidge(scene, ridge, 0, 2 * scene.width, canvas);
-  return canvas.save(file);
+  return canvas.takePixels();
 }
 
 bool paintSky(const Scene& scene, const std::filesystem::path& file) {
