@@ -33,6 +33,7 @@ uint64_t CQueueBase::BeginSend(Lock& lock) {
     int32_t& senders;
     ~Waiting() { --senders; }
   } waiting{mnSendMsg};
+  if (mOutstanding != 0) Trace("SendMsg4");
   mSenders.Wait(lock, [this] { return mOutstanding == 0 || mClosed; });
   if (mClosed) return 0;
   Trace("SendMsg");
@@ -52,6 +53,7 @@ int32_t CQueueBase::WaitForReply(Lock& lock, Time time) {
     }
   } done{*this};
 
+  Trace("SendMsg2");
   Trace("SendMsg3");
   const auto answered = [this] { return mReply || mClosed; };
   if (!time) {
