@@ -1,23 +1,25 @@
 #include "app/kit/quick_presses.h"
 
 #include <QApplication>
+#include <QMouseEvent>
 
 namespace kit {
 namespace {
 
-constexpr std::chrono::milliseconds kSlowestDoubleClick{600};
+constexpr quint64 kSlowestDoubleClickMs = 600;
 
 }  // namespace
 
-void QuickPresses::begin(const QPoint& onScreen) {
-  mPlace = onScreen;
-  mEnd.setRemainingTime(kSlowestDoubleClick);
+void QuickPresses::begin(const QMouseEvent& press) {
+  mPlace = press.globalPosition().toPoint();
+  mMilliseconds = press.timestamp();
 }
 
-bool QuickPresses::goOnWith(const QPoint& onScreen) {
-  const bool isNear = (onScreen - mPlace).manhattanLength() < QApplication::startDragDistance();
-  if (!isNear || mEnd.hasExpired()) return false;
-  begin(onScreen);
+bool QuickPresses::goOnWith(const QMouseEvent& press) {
+  const QPoint way = press.globalPosition().toPoint() - mPlace;
+  const bool isNear = way.manhattanLength() < QApplication::startDragDistance();
+  if (!isNear || press.timestamp() - mMilliseconds > kSlowestDoubleClickMs) return false;
+  begin(press);
   return true;
 }
 

@@ -1,7 +1,8 @@
 #pragma once
 
-#include <QDeadlineTimer>
 #include <QPoint>
+
+class QMouseEvent;
 
 namespace kit {
 
@@ -9,13 +10,13 @@ namespace kit {
 // which may have gone or be covered by the next.
 class QuickPresses {
  public:
-  void begin(const QPoint& onScreen);
+  void begin(const QMouseEvent& press);
   // Whether that press is one more of them.
-  bool goOnWith(const QPoint& onScreen);
+  bool goOnWith(const QMouseEvent& press);
 
  private:
-  QPoint mPlace;
-  QDeadlineTimer mEnd;
+  QPoint mPlace;              // on the screen
+  quint64 mMilliseconds = 0;  // by the event's own time, as a busy machine may deliver it late
 };
 
 }  // namespace kit

@@ -208,8 +208,8 @@ bool MainViewController::isMeantForWhatHasGone(const QWindow& target, const QMou
   const QPoint place = press.globalPosition().toPoint();
   const bool isOurs = &target == window()->windowHandle();
   const bool hasGone = mPressedOtherWindow || (mPressed && !mPressed->isVisible());
-  if (isOurs && hasGone && mPresses.goOnWith(place)) return true;
-  mPresses.begin(place);
+  if (isOurs && hasGone && mPresses.goOnWith(press)) return true;
+  mPresses.begin(press);
   // An open menu also gets the clicks beside it.
   mPressedOtherWindow = !isOurs && target.geometry().contains(place);
   mPressed = isOurs ? childAt(mapFromGlobal(place)) : nullptr;

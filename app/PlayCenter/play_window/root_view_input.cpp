@@ -71,7 +71,7 @@ void RootLayerViewController::setUpInput() {
       [this](QWindow* target, QEvent* event) {
         if (target == window()->windowHandle()) return monitor(*event);
         if (event->type() == QEvent::MouseButtonPress)
-          mPressesElsewhere.begin(static_cast<QMouseEvent*>(event)->globalPosition().toPoint());
+          mPressesElsewhere.begin(static_cast<const QMouseEvent&>(*event));
         // A popover takes the keyboard, also one that opened under a passing pointer.
         return kit::isPopoverOf(target, this) && !event->isPointerEvent() && monitor(*event);
       });
@@ -88,7 +88,7 @@ bool RootLayerViewController::monitor(QEvent& event) {
   const bool isDoubleClick = mouse.type() == QEvent::MouseButtonDblClick;
   if (isDoubleClick || mouse.type() == QEvent::MouseButtonPress) {
     // The second click on a poster comes when this window may have opened over it.
-    if (mPressesElsewhere.goOnWith(mouse.globalPosition().toPoint())) {
+    if (mPressesElsewhere.goOnWith(mouse)) {
       mGrip.reset();  // of an earlier press
       return true;
     }

@@ -195,7 +195,8 @@ TEST_F(WholeFile, IsNoMixtureWhenItWasReplacedWhileAPartWasOnDisk) {
   for (const std::string name : {"ETag: ", "Last-Modified: Mon, 01 Jan 2024 00:00:0"}) {
     SCOPED_TRACE(name);
     const std::string path = "/film" + name.substr(0, 4);
-    serve(path, {.body = oldFilm, .headers = {name + "1 GMT"}});
+    const auto neverWhole = [] { return false; };
+    serve(path, {.body = oldFilm, .headers = {name + "1 GMT"}, .mayFinish = neverWhole});
     Reader(mServer.url(path)).read(2 * kMiB);
     restart();
     serve(path, {.body = newFilm, .headers = {name + "2 GMT"}});
