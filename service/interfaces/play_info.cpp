@@ -216,7 +216,13 @@ Answer playInfo(const Question& question) {
     if (given != md5Text(password)) return refusal(kWrongPassword, "密码错误");
   }
   const auto films = filmsOf(question.films, *entry);
-  if (films.empty()) return refusal(kUnplayable, "该视频的文件无法播放");
+  if (films.empty()) {
+    // It may have gone from the collection since the question came.
+    if (!question.films.catalogue()->find(entry->video.id)) {
+      return refusal(kNoSuchVideo, kNoSuchVideoNote);
+    }
+    return refusal(kUnplayable, "该视频的文件无法播放");
+  }
 
   Json::Value data;
   data["id"] = entry->video.id;
