@@ -106,12 +106,11 @@ int32_t CModuleFFMpegVideoDecoder::PostPictures(std::vector<CGBuffer>& pictures)
                 static_cast<long long>((Clock::now() - mStartTime) / 1ms), mRetryCount);
   }
   mRetryCount = 0;
-  // The loop has seen room for one. Where a packet yields more, they go in beyond the capacity.
-  bool force = false;
+  // The loop has seen room for one. Where a packet yields more, or the last pictures of the codec
+  // before have just taken that room, they go in beyond the capacity.
   for (CGBuffer& picture : pictures) {
     picture.identity = mCurBuffer.identity;
-    if (const int32_t error = PostPicture(std::move(picture), std::exchange(force, true)))
-      return error;
+    if (const int32_t error = PostPicture(std::move(picture), true)) return error;
   }
   return ME_OK;
 }

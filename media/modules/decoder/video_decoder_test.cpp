@@ -200,6 +200,20 @@ TEST(VideoDecoder, KeepsTheLastPicturesThroughALongWaitForRoom) {
   EXPECT_EQ(rig.TakeUntilEnd().size(), 7u);
 }
 
+TEST(VideoDecoder, FollowsAChangeOfCodecWhoseLastPicturesFillTheOutput) {
+  DecoderRig rig(Film("mpeg2video", "ts", ""));  // each picture comes with the next packet
+  const DecoderRig second(Film("libx264", "ts", "-bf 0"));
+  ASSERT_TRUE(rig.Start(kSoftware));
+  rig.Feed(std::span(rig.sourcer->packets).first(6));
+  for (CGBuffer packet : second.sourcer->packets) {
+    packet.SetExtra(second.sourcer->context);
+    rig.Feed({&packet, 1});
+  }
+  rig.FeedEnd();
+  EXPECT_TRUE(support::waitUntil([&] { return rig.output->GetPipeFreeCount() < 0; }));
+  EXPECT_EQ(rig.TakeUntilEnd().size(), 56u);
+}
+
 TEST(VideoDecoder, PlaysOnPastDamagedPackets) {
   for (const SModuleRegEntry* entry : {&kSoftware, &kHardware}) {
     SCOPED_TRACE(entry->name);
