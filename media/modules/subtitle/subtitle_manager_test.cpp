@@ -411,8 +411,8 @@ TEST_F(Subtitles, OfATransportStreamMayComeBeforeItsFirstPicture) {
       "ffmpeg -v error -nostdin -i a.sup -f lavfi -i color=s=64x36:d=3 -map 0 -map 1 -c:s dvbsub "
       "a.ts",
       home.path());
+  SetClock(1);  // the film's making has taken time
   Play({home / "a.ts"});
-  SetClock(2);
   EXPECT_TRUE(waitUntil([&] { return !stage.Overlay(1).pixels.empty(); }));
 }
 
