@@ -42,6 +42,13 @@ std::optional<VideoFormatDescription> VideoFormatDescription::CreateFromHEVCPara
   return Create(AV_CODEC_ID_HEVC, {vps, sps}, pps);
 }
 
+VideoFormatDescription VideoFormatDescription::CreateFromStream(sp<const AVCodecContext> stream) {
+  VideoFormatDescription format;
+  format.mCodecId = stream->codec_id;
+  format.mStream = std::move(stream);
+  return format;
+}
+
 std::optional<VideoFormatDescription> VideoFormatDescription::Create(
     int32_t codecId, std::initializer_list<Set> sequence, Set pps) {
   if (pps.empty() || std::ranges::any_of(sequence, &Set::empty)) return std::nullopt;
@@ -56,15 +63,21 @@ std::optional<VideoFormatDescription> VideoFormatDescription::Create(
   return format;
 }
 
+sp<AVCodecContext> DecompressionSession::MakeContext(const VideoFormatDescription& format) {
+  if (format.mStream) return CopyCodecContext(*format.mStream);
+  std::vector<uint8_t> sets = format.mSequenceSets;
+  Append(sets, format.mPictureSet);
+  sp<AVCodecContext> codec = NewCodecContext();
+  return codec && SetExtradata(*codec, sets) ? codec : nullptr;
+}
+
 int32_t DecompressionSession::Create(const VideoFormatDescription& format, int32_t threads,
                                      OutputCallback output,
                                      std::unique_ptr<DecompressionSession>* session) {
   const AVCodec* const decoder = avcodec_find_decoder(static_cast<AVCodecID>(format.mCodecId));
   if (!decoder) return VIDEO_SESSION_NO_DECODER;
-  std::vector<uint8_t> sets = format.mSequenceSets;
-  Append(sets, format.mPictureSet);
-  sp<AVCodecContext> codec = NewCodecContext();
-  if (!codec || !SetExtradata(*codec, sets)) return VIDEO_SESSION_NO_MEMORY;
+  sp<AVCodecContext> codec = MakeContext(format);
+  if (!codec) return VIDEO_SESSION_NO_MEMORY;
   codec->thread_count = threads;
   if (avcodec_open2(codec.get(), decoder, nullptr) < 0) return VIDEO_SESSION_BAD_PARAMETER;
   session->reset(new DecompressionSession(format, std::move(output), std::move(codec)));
@@ -89,7 +102,8 @@ int32_t DecompressionSession::DecodeFrame(const AccessUnit& unit) {
   std::ranges::copy(unit.data, packet->data);
   packet->pts = unit.pts;
   if (!unit.isShown) packet->flags |= AV_PKT_FLAG_DISCARD;
-  if (!LengthsToStartCodes({packet->data, unit.data.size()})) return VIDEO_SESSION_BAD_DATA;
+  if (!mFormat.mStream && !LengthsToStartCodes({packet->data, unit.data.size()}))
+    return VIDEO_SESSION_BAD_DATA;
 
   std::vector<sp<AVFrame>> frames;
   const int error = DecodePacket(*mCodec, *packet, frames);

@@ -1,7 +1,7 @@
 #pragma once
 
-// The system's decompression session for H.264 and H.265. Here libavcodec does the work and
-// counts as the hardware.
+// The system's decompression session for H.264 and H.265, and for whatever codec follows them in
+// one stream. Here libavcodec does the work and counts as the hardware.
 
 #include <cstdint>
 #include <functional>
@@ -32,6 +32,8 @@ class VideoFormatDescription {
   static std::optional<VideoFormatDescription> CreateFromH264ParameterSets(Set sps, Set pps);
   static std::optional<VideoFormatDescription> CreateFromHEVCParameterSets(Set vps, Set sps,
                                                                            Set pps);
+  // Of any codec. Its units are the stream's packets as they are.
+  static VideoFormatDescription CreateFromStream(std::shared_ptr<const AVCodecContext> stream);
 
  private:
   friend class DecompressionSession;
@@ -43,6 +45,7 @@ class VideoFormatDescription {
   // With start codes. A session takes a new PPS from the stream, but no new VPS or SPS.
   std::vector<uint8_t> mSequenceSets;
   std::vector<uint8_t> mPictureSet;
+  std::shared_ptr<const AVCodecContext> mStream;  // in place of the sets
 };
 
 // The units of one picture, each behind its length in four bytes. The data is only lent.
@@ -80,6 +83,7 @@ class DecompressionSession {
   void Invalidate();
 
  private:
+  static std::shared_ptr<AVCodecContext> MakeContext(const VideoFormatDescription& format);
   DecompressionSession(VideoFormatDescription format, OutputCallback output,
                        std::shared_ptr<AVCodecContext> codec);
 

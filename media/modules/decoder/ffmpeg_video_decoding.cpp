@@ -106,6 +106,7 @@ int32_t CModuleFFMpegVideoDecoder::PostPictures(std::vector<CGBuffer>& pictures)
                 static_cast<long long>((Clock::now() - mStartTime) / 1ms), mRetryCount);
   }
   mRetryCount = 0;
+  if (!CheckOutputPipe()) return ME_FAILED;
   // The loop has seen room for one. Where a packet yields more, or the last pictures of the codec
   // before have just taken that room, they go in beyond the capacity.
   for (CGBuffer& picture : pictures) {

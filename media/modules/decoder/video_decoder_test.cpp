@@ -319,6 +319,28 @@ TEST(VideoDecoder, HardwareFollowsAChangeOfSizeWithoutLosingAPicture) {
   }
 }
 
+TEST(VideoDecoder, HardwareFollowsChangesOfCodec) {
+  DecoderRig rig(Film("libx264", "ts"));
+  MediaOptions larger = Film("mpeg2video", "ts", "-bf 2 -q:v 1");
+  larger.width = 720;
+  larger.height = 480;
+  const DecoderRig second(larger), third(Film("libx265", "ts", kQuietX265));
+  std::vector<CGBuffer> packets = rig.sourcer->packets;
+  for (const DecoderRig* part : {&second, &third}) {
+    const int64_t start = static_cast<int64_t>(packets.size()) * kFrameTicks;
+    for (CGBuffer packet : part->sourcer->packets) {
+      packet.pts += start;
+      packet.SetExtra(part->sourcer->context);
+      packets.push_back(packet);
+    }
+  }
+  ASSERT_TRUE(rig.Start(kHardware));
+  const std::vector<CGBuffer> pictures = rig.Decode(packets);
+  ASSERT_EQ(pictures.size(), 150u);
+  EXPECT_TRUE(EndsLikeReference(second, std::span(pictures).subspan(50, 50)));
+  EXPECT_TRUE(EndsLikeReference(third, std::span(pictures).last(50)));
+}
+
 TEST(VideoDecoder, HardwareShowsEveryOtherPictureOfAVeryFastFilm) {
   MediaOptions fast = Film();
   fast.seconds = 1;

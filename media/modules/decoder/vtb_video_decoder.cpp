@@ -19,6 +19,8 @@ constexpr CDecoderLoop::Role kRole{.className = "CModuleVTBVideoDecoder",
 constexpr int32_t kPipeDepth = 3;
 constexpr int32_t kKeyFrameRetries = 6;
 constexpr auto kForceStopPause = 100ms;
+constexpr size_t kUltraHdPixels = 3840 * 2160;
+
 }  // namespace
 
 const SModuleRegEntry kVTBVideoDecoderEntry{kName, CreateModule<CModuleVTBVideoDecoder>,
@@ -59,7 +61,10 @@ int32_t CModuleVTBVideoDecoder::ParserHeaders() {
     return ME_FAILED;
   }
   ReadSourceParams();
-  mFrameCapacity = static_cast<size_t>(codec.width) * codec.height * 3 / 2;
+  mCodecId = codec.codecId;
+  // The stream may go on with larger pictures.
+  mFrameCapacity =
+      std::max(static_cast<size_t>(codec.width) * codec.height, kUltraHdPixels) * 3 / 2;
   if (const int32_t error = SetupVTBDecodeContext()) {
     ZudLogPrint(LOG_ERROR, kTag, "CModuleVTBVideoDecoder:SetupVTBDecodeContext Failed!");
     return error;

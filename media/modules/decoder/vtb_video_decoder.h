@@ -35,6 +35,8 @@ class CModuleVTBVideoDecoder : public CVideoDecoder {
 
   // ME_REOPENED: the session was lost and made anew. ME_MORE: the packet could not be decoded.
   int32_t DecodeVideo();
+  // A stream may go on in another codec, as behind an advertisement.
+  void FollowCodec();
   // A packet may bring what the container has told of the codec anew.
   void TakeNewExtradata();
   int32_t DecodeAnnexB(ByteSpan packet);
@@ -49,6 +51,8 @@ class CModuleVTBVideoDecoder : public CVideoDecoder {
   int32_t FlushDataProcess();
 
   size_t mFrameCapacity = 0;  // the bytes of a picture; no packet is as large
+  int32_t mCodecId = 0;
+  std::optional<VideoFormatDescription> mOtherFormat;  // since the codec has changed
   int32_t mIsLive = 0;
   int32_t mDisableDropFrame = 0;
   int32_t mDropFrameMaxInterval = 100000;

@@ -3,7 +3,7 @@
 #include <cstdint>
 
 extern "C" {
-#include <libavcodec/packet.h>
+#include <libavcodec/avcodec.h>
 #include <libavutil/common.h>
 #include <libavutil/frame.h>
 }
@@ -47,7 +47,8 @@ int32_t CModuleVTBVideoDecoder::SetupVTBDecodeContext() {
 }
 
 int32_t CModuleVTBVideoDecoder::CreateSession() {
-  const std::optional<VideoFormatDescription> format = mSets.Describe();
+  const std::optional<VideoFormatDescription> format =
+      mOtherFormat ? mOtherFormat : mSets.Describe();
   if (!format) {
     ZudLogPrint(LOG_ERROR, kTag,
                 "CMVideoFormatDescriptionCreateFromH264ParameterSets failed with status:%d",
@@ -91,11 +92,21 @@ int32_t CModuleVTBVideoDecoder::DecodeVideo() {
                 mCurBuffer.PureDataSize());
     return ME_FAILED;
   }
-  TakeNewExtradata();
-  const int32_t result =
-      mpVideoInfo->codec.annexB ? DecodeAnnexB(packet) : DecodeAccessUnit(packet);
+  FollowCodec();
+  if (!mOtherFormat) TakeNewExtradata();
+  const bool converts = mpVideoInfo->codec.annexB && !mOtherFormat;
+  const int32_t result = converts ? DecodeAnnexB(packet) : DecodeAccessUnit(packet);
   ZudLogPrint(LOG_VERBOSE, kTag, "CModuleVTBVideoDecoder DecodeVideo return %d.", result);
   return result;
+}
+
+void CModuleVTBVideoDecoder::FollowCodec() {
+  const auto* carried = std::any_cast<sp<AVCodecContext>>(&mCurBuffer.GetExtra());
+  if (!carried || !*carried || (*carried)->codec_id == mCodecId) return;
+  mCodecId = (*carried)->codec_id;
+  mOtherFormat = VideoFormatDescription::CreateFromStream(*carried);
+  mpSession = nullptr;  // the pictures that it held back are in the map then
+  CreateSession();
 }
 
 void CModuleVTBVideoDecoder::TakeNewExtradata() {
