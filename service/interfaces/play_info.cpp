@@ -106,6 +106,13 @@ std::vector<std::shared_ptr<const Film>> filmsOf(FilmLibrary& library, const Ent
   return films;
 }
 
+// The catalogue that held it may be some seconds old.
+bool hasGone(FilmLibrary& library, const Entry& entry) {
+  std::error_code error;
+  return (entry.title.isOwn() && !std::filesystem::exists(entry.video.file, error)) ||
+         !library.catalogue()->find(entry.video.id);
+}
+
 Json::Value describeVideo(const Question& question, const Entry& entry) {
   Json::Value video;
   video["id"] = numberOf(entry.video.id);
@@ -217,11 +224,8 @@ Answer playInfo(const Question& question) {
   }
   const auto films = filmsOf(question.films, *entry);
   if (films.empty()) {
-    // It may have gone from the collection since the question came.
-    if (!question.films.catalogue()->find(entry->video.id)) {
-      return refusal(kNoSuchVideo, kNoSuchVideoNote);
-    }
-    return refusal(kUnplayable, "该视频的文件无法播放");
+    return hasGone(question.films, *entry) ? refusal(kNoSuchVideo, kNoSuchVideoNote)
+                                           : refusal(kUnplayable, "该视频的文件无法播放");
   }
 
   Json::Value data;
