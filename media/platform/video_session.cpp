@@ -104,6 +104,12 @@ int32_t DecompressionSession::DecodeFrame(const AccessUnit& unit) {
   if (!unit.isShown) packet->flags |= AV_PKT_FLAG_DISCARD;
   if (!mFormat.mStream && !LengthsToStartCodes({packet->data, unit.data.size()}))
     return VIDEO_SESSION_BAD_DATA;
+  if (mFormat.mStream && !unit.extradata.empty()) {
+    uint8_t* const extradata =
+        av_packet_new_side_data(packet.get(), AV_PKT_DATA_NEW_EXTRADATA, unit.extradata.size());
+    if (!extradata) return VIDEO_SESSION_NO_MEMORY;
+    std::ranges::copy(unit.extradata, extradata);
+  }
 
   std::vector<sp<AVFrame>> frames;
   const int error = DecodePacket(*mCodec, *packet, frames);

@@ -54,7 +54,8 @@ struct AccessUnit {
 
   std::span<const uint8_t> data;
   int64_t pts;
-  bool isShown = true;  // else later pictures need it, and it does not come out
+  bool isShown = true;                      // else later pictures need it, and it does not come out
+  std::span<const uint8_t> extradata = {};  // that a stream's packet brings along
 };
 
 // For one thread at a time. Pictures come as 'y420' in the order in which they are shown, so some

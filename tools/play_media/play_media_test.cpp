@@ -117,6 +117,14 @@ class PlayMedia : public Test {
     support::runShell("ffmpeg -v error -nostdin -y " + arguments, mFolder.path());
   }
 
+  // The lines of a playlist that lead to the film, in one piece behind an init section of its own.
+  std::string Fmp4Part(const MediaOptions& film, const std::string& name) const {
+    FFmpeg("-i " + mediaFile(film).string() + " -c copy -f hls -hls_time 9 -hls_segment_type fmp4" +
+           " -hls_fmp4_init_filename " + name + ".mp4 " + name + ".m3u8");
+    return "#EXT-X-DISCONTINUITY\n#EXT-X-MAP:URI=\"" + name +
+           ".mp4\"\n#EXTINF:" + std::to_string(film.seconds) + ",\n" + name + "0.m4s\n";
+  }
+
   void Write(const char* name, const std::string& bytes) const {
     std::ofstream(mFolder / name, std::ios::binary) << bytes;
   }
@@ -476,17 +484,12 @@ TEST_F(PlayMedia, TheAdaptiveExtractorShowsEveryPictureAndTellsWhyItCannot) {
 }
 
 TEST_F(PlayMedia, AnAdvertisementOfAnotherSizeInAnHlsFilmIsShownWhole) {
-  const std::filesystem::path film = mediaFile({.seconds = 2});
-  const auto other = mediaFile({.seconds = 2, .width = 160, .height = 90});
+  const MediaOptions film = {.seconds = 2}, other = {.seconds = 2, .width = 160, .height = 90};
   std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:2\n";
   Lines expected;
   for (const auto& part : {film, other, film}) {
-    const std::string name = part == film ? "film" : "other";
-    FFmpeg("-i " + part.string() + " -c copy -f hls -hls_time 9 -hls_segment_type fmp4 " +
-           "-hls_fmp4_init_filename " + name + ".mp4 " + name + ".m3u8");
-    list += "#EXT-X-DISCONTINUITY\n#EXT-X-MAP:URI=\"" + name + ".mp4\"\n#EXTINF:2,\n" + name +
-            "0.m4s\n";
-    std::ranges::copy(SumsByFFmpeg(part), std::back_inserter(expected));
+    list += Fmp4Part(part, part.width == other.width ? "other" : "film");
+    std::ranges::copy(SumsByFFmpeg(mediaFile(part)), std::back_inserter(expected));
   }
   Write("l.m3u8", list + "#EXT-X-ENDLIST\n");
   ExpectPlays({"--frames", "frames", "l.m3u8"});
@@ -497,6 +500,24 @@ TEST_F(PlayMedia, AnAdvertisementOfAnotherSizeInAnHlsFilmIsShownWhole) {
   const Lines shown = ReadPictures().sums;
   ASSERT_GT(shown.size(), 100u);
   EXPECT_EQ(Lines(shown.end() - 100, shown.end()), Lines(expected.begin() + 50, expected.end()));
+}
+
+TEST_F(PlayMedia, ASeekLeadsOverAnAdvertisementOfAnotherCodecToAFilmWithOtherSettings) {
+  const MediaOptions first = {.seconds = 1, .audio = ""};
+  const MediaOptions advertisement = {.seconds = 1, .video = "libx265", .audio = ""};
+  const MediaOptions last = {.seconds = 1, .width = 640, .height = 480, .audio = ""};
+  Write("l.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:1\n" + Fmp4Part(first, "a") +
+                      Fmp4Part(advertisement, "b") + Fmp4Part(last, "c") + "#EXT-X-ENDLIST\n");
+  const Lines expected = SumsByFFmpeg(mediaFile(last));
+  Lines arguments = {"--frames", "frames", "--at", "0.3", "seek:2.2", "l.m3u8"};
+  for (const char* decoder : {"software", "hardware"}) {
+    SCOPED_TRACE(decoder);
+    ExpectPlays(arguments);
+    arguments.insert(arguments.begin(), "--hardware");
+    const Lines shown = ReadPictures().sums;
+    ASSERT_GT(shown.size(), 15u);
+    EXPECT_EQ(Lines(shown.end() - 15, shown.end()), Lines(expected.end() - 15, expected.end()));
+  }
 }
 
 TEST_F(PlayMedia, PlaysOnWhereAPlaylistChangesItsTracksAndTheirCodecs) {

@@ -35,9 +35,11 @@ class CModuleVTBVideoDecoder : public CVideoDecoder {
 
   // ME_REOPENED: the session was lost and made anew. ME_MORE: the packet could not be decoded.
   int32_t DecodeVideo();
-  // A stream may go on in another codec, as behind an advertisement.
-  void FollowCodec();
+  // A stream may go on in another codec or container, as behind an advertisement.
+  void FollowStream(ByteSpan packet);
+  bool HasOtherForm(ByteSpan packet) const;
   // A packet may bring what the container has told of the codec anew.
+  ByteSpan NewExtradata() const;
   void TakeNewExtradata();
   int32_t DecodeAnnexB(ByteSpan packet);
   // Fills mConverted. True when the packet has brought parameter sets.
@@ -52,7 +54,7 @@ class CModuleVTBVideoDecoder : public CVideoDecoder {
 
   size_t mFrameCapacity = 0;  // the bytes of a picture; no packet is as large
   int32_t mCodecId = 0;
-  std::optional<VideoFormatDescription> mOtherFormat;  // since the codec has changed
+  sp<AVCodecContext> mpOtherCodec;  // since the codec or the container has changed
   int32_t mIsLive = 0;
   int32_t mDisableDropFrame = 0;
   int32_t mDropFrameMaxInterval = 100000;

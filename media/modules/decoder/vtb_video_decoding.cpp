@@ -48,7 +48,7 @@ int32_t CModuleVTBVideoDecoder::SetupVTBDecodeContext() {
 
 int32_t CModuleVTBVideoDecoder::CreateSession() {
   const std::optional<VideoFormatDescription> format =
-      mOtherFormat ? mOtherFormat : mSets.Describe();
+      mpOtherCodec ? VideoFormatDescription::CreateFromStream(mpOtherCodec) : mSets.Describe();
   if (!format) {
     ZudLogPrint(LOG_ERROR, kTag,
                 "CMVideoFormatDescriptionCreateFromH264ParameterSets failed with status:%d",
@@ -56,8 +56,10 @@ int32_t CModuleVTBVideoDecoder::CreateSession() {
     return ME_FAILED;
   }
   const VideoCodecInfo& codec = mpVideoInfo->codec;
+  const int32_t width = mpOtherCodec ? mpOtherCodec->width : codec.width;
+  const int32_t height = mpOtherCodec ? mpOtherCodec->height : codec.height;
   const int32_t status = DecompressionSession::Create(
-      *format, DecoderThreads(codec.width, codec.height, codec.frameRate),
+      *format, DecoderThreads(width, height, codec.frameRate),
       std::bind_front(&CModuleVTBVideoDecoder::OnSessionOutput, this), &mpSession);
   if (status == VIDEO_SESSION_OK) return ME_OK;
   ZudLogPrint(LOG_ERROR, kTag, "VTDecompressionSessionCreate failed with status:%d", status);
@@ -92,32 +94,45 @@ int32_t CModuleVTBVideoDecoder::DecodeVideo() {
                 mCurBuffer.PureDataSize());
     return ME_FAILED;
   }
-  FollowCodec();
-  if (!mOtherFormat) TakeNewExtradata();
-  const bool converts = mpVideoInfo->codec.annexB && !mOtherFormat;
+  FollowStream(packet);
+  if (!mpOtherCodec) TakeNewExtradata();
+  const bool converts = mpVideoInfo->codec.annexB && !mpOtherCodec;
   const int32_t result = converts ? DecodeAnnexB(packet) : DecodeAccessUnit(packet);
   ZudLogPrint(LOG_VERBOSE, kTag, "CModuleVTBVideoDecoder DecodeVideo return %d.", result);
   return result;
 }
 
-void CModuleVTBVideoDecoder::FollowCodec() {
+void CModuleVTBVideoDecoder::FollowStream(ByteSpan packet) {
   const auto* carried = std::any_cast<sp<AVCodecContext>>(&mCurBuffer.GetExtra());
-  if (!carried || !*carried || (*carried)->codec_id == mCodecId) return;
+  if (!carried || !*carried) return;
+  if ((*carried)->codec_id == mCodecId && (mpOtherCodec || !HasOtherForm(packet))) return;
   mCodecId = (*carried)->codec_id;
-  mOtherFormat = VideoFormatDescription::CreateFromStream(*carried);
+  mpOtherCodec = *carried;
   mpSession = nullptr;  // the pictures that it held back are in the map then
   CreateSession();
 }
 
-void CModuleVTBVideoDecoder::TakeNewExtradata() {
-  size_t size = 0;
+bool CModuleVTBVideoDecoder::HasOtherForm(ByteSpan packet) const {
+  // Behind its length a unit may look like one behind a start code, but not the other way round.
+  if (!mpVideoInfo->codec.annexB) return packet[2] == 0 && IsAnnexBStart(packet);
+  const ByteSpan extradata = NewExtradata();
+  return !IsAnnexBStart(packet) || (!extradata.empty() && !IsAnnexBStart(extradata));
+}
+
+ByteSpan CModuleVTBVideoDecoder::NewExtradata() const {
   const AVPacket* const packet = mCurBuffer.GetContent<AVPacket>();
-  uint8_t* const data =
-      packet ? av_packet_get_side_data(packet, AV_PKT_DATA_NEW_EXTRADATA, &size) : nullptr;
+  if (!packet) return {};
+  size_t size = 0;
+  const uint8_t* const data = av_packet_get_side_data(packet, AV_PKT_DATA_NEW_EXTRADATA, &size);
+  return {data, size};
+}
+
+void CModuleVTBVideoDecoder::TakeNewExtradata() {
+  const ByteSpan extradata = NewExtradata();
   VideoCodecInfo codec = mpVideoInfo->codec;
-  if (!data || codec.annexB) return;
-  codec.extradata = data;
-  codec.extraSize = static_cast<int32_t>(size);
+  if (extradata.empty() || codec.annexB) return;
+  codec.extradata = const_cast<uint8_t*>(extradata.data());  // it is only read
+  codec.extraSize = static_cast<int32_t>(extradata.size());
   if (mSets.Extract(codec) == ME_OK) CheckParameterSetChange();
 }
 
@@ -162,7 +177,7 @@ int32_t CModuleVTBVideoDecoder::DecodeAccessUnit(ByteSpan units) {
   ++mTakenPackets;
   const AVPacket* const packet = mCurBuffer.GetContent<AVPacket>();
   const bool isShown = !packet || (packet->flags & AV_PKT_FLAG_DISCARD) == 0;
-  const int32_t status = mpSession->DecodeFrame({units, mCurBuffer.pts, isShown});
+  const int32_t status = mpSession->DecodeFrame({units, mCurBuffer.pts, isShown, NewExtradata()});
   if (status == VIDEO_SESSION_OK) {
     mpSession->WaitForAsynchronousFrames();
     return ME_OK;

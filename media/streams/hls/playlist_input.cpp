@@ -192,9 +192,12 @@ int PlaylistInput::ReadPacket() {
 // Behind another init section the same decoder goes on with other settings. Each key frame brings
 // them, as after a seek readers drop packets and begin anew with the first settings.
 int PlaylistInput::TellCodec(const AVStream& inner, const AVStream& outer) {
-  // Readers look there for the codec of the packet that they get.
-  if (inner.codecpar->codec_id != outer.codecpar->codec_id)
-    return avcodec_parameters_copy(outer.codecpar, inner.codecpar);
+  if (inner.codecpar->codec_id != outer.codecpar->codec_id) {
+    // Readers look there for the codec of the packet that they get.
+    if (const int error = avcodec_parameters_copy(outer.codecpar, inner.codecpar); error < 0)
+      return error;
+    mChanging.insert(&outer);
+  }
   const ByteSpan extradata = ExtradataOf(inner);
   if (!std::ranges::equal(extradata, ExtradataOf(outer))) mChanging.insert(&outer);
   const bool isInStream = extradata.empty() || IsAnnexBStart(extradata);
