@@ -36,10 +36,6 @@ class Service : public ServiceTest {
     return *ReadWholeFile(mService->films().find("a film")->segments.at(number).file);
   }
 
-  std::string idOf(const std::string& name) {
-    return mService->films().catalogue()->search(name).at(0).title.id;
-  }
-
   static std::string probe(const std::string& entries, const Json::Value& address) {
     return support::runShell("no_proxy=127.0.0.1 ffprobe -v error -of csv=p=0 -show_entries " +
                              entries + " '" + address.asString() + "'");

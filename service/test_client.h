@@ -15,6 +15,7 @@
 #include "service/local_service.h"
 #include "service/texts.h"
 #include "tests/support/temp_folder.h"
+#include "tests/support/wait_until.h"
 
 namespace service {
 
@@ -40,6 +41,17 @@ class ServiceTest : public testing::Test {
   ServiceTest() {
     std::filesystem::create_directory(mFilms);
     restart();
+  }
+
+  // Waits for the film: on a busy machine the service answers before it has looked at its folder.
+  std::string idOf(const std::string& name) {
+    std::string id;
+    EXPECT_TRUE(support::waitUntil([&] {
+      const auto catalogue = mService->films().catalogue();
+      for (const Hit& hit : catalogue->search(name)) id = hit.title.id;
+      return !id.empty();
+    })) << name;
+    return id;
   }
 
   void restart(ServiceOptions options = {.segmentSeconds = 1}) {

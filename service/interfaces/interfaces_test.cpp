@@ -272,12 +272,7 @@ TEST_F(Interfaces, OnlyAMemberDownloadsAPaidFilm) {
 
 TEST_F(Interfaces, ADownloadWhoseFilmHasBeenReplacedTellsSo) {
   copy_file(support::mediaFile(), mFilms / "mine.mp4");
-  std::string id;
-  ASSERT_TRUE(support::waitUntil([&] {
-    const auto catalogue = mService->films().catalogue();
-    for (const Hit& hit : catalogue->search("mine")) id = hit.title.id;
-    return !id.empty();
-  }));
+  const std::string id = idOf("mine");
   EXPECT_FALSE(playInfo("vid=" + id).isMember("error"));
   copy_file(support::mediaFile({.seconds = 2}), mFilms / "mine.mp4",
             std::filesystem::copy_options::overwrite_existing);
