@@ -200,6 +200,11 @@ int32_t CDecoderLoop::PostEndOfStream(int32_t endCode) {
   return ME_END_OF_STREAM;
 }
 
+sp<AVCodecContext> CDecoderLoop::CarriedCodec() const {
+  const auto* const carried = std::any_cast<sp<AVCodecContext>>(&mCurBuffer.GetExtra());
+  return carried ? *carried : nullptr;
+}
+
 const AMessage& CDecoderLoop::GetSourceParam() const { return mpEnv->GetSourceContext()->options; }
 
 std::optional<int32_t> CDecoderLoop::FindSourceParam(std::string_view name) const {

@@ -78,6 +78,8 @@ class CDecoderLoop : public CActiveDecoder {
   // To the first output pipe of each media type. Gives mCurBuffer back.
   int32_t PostEndOfStream(int32_t endCode = 0);
 
+  // The settings of the codec that mCurBuffer needs, when its sourcer sent them along.
+  sp<AVCodecContext> CarriedCodec() const;
   // An item of the options with which the source was opened.
   std::optional<int32_t> FindSourceParam(std::string_view name) const;
   const AMessage& GetSourceParam() const;

@@ -281,16 +281,14 @@ int32_t CModuleFFMpegAudioDecoder::CountFailure() {
 }
 
 void CModuleFFMpegAudioDecoder::TakeNewParameters() {
-  const auto* carried = std::any_cast<sp<AVCodecContext>>(&mCurBuffer.GetExtra());
-  if (carried && *carried) return InitAudioCodec2(*carried);
+  if (const sp<AVCodecContext> carried = CarriedCodec()) return InitAudioCodec2(carried);
   InitAudioCodec();
 }
 
 void CModuleFFMpegAudioDecoder::FollowCodec() {
   if (mCurBuffer.flags & EFLAG_NEW_PARAMETERS) return TakeNewParameters();
-  const auto* carried = std::any_cast<sp<AVCodecContext>>(&mCurBuffer.GetExtra());
-  if (carried && *carried && (*carried)->codec_id != mCodecId)
-    AdoptContext(CopyCodecContext(**carried));
+  const sp<AVCodecContext> carried = CarriedCodec();
+  if (carried && carried->codec_id != mCodecId) AdoptContext(CopyCodecContext(*carried));
 }
 
 int32_t CModuleFFMpegAudioDecoder::DecodeAudio2() {

@@ -117,10 +117,10 @@ int32_t CModuleFFMpegVideoDecoder::PostPictures(std::vector<CGBuffer>& pictures)
 }
 
 void CModuleFFMpegVideoDecoder::FollowCodec() {
-  const auto* carried = std::any_cast<sp<AVCodecContext>>(&mCurBuffer.GetExtra());
-  if (!carried || !*carried || (*carried)->codec_id == mCodecId) return;
+  sp<AVCodecContext> carried = CarriedCodec();
+  if (!carried || carried->codec_id == mCodecId) return;
   PostHeldPictures();
-  mpOtherCodec = *carried;
+  mpOtherCodec = std::move(carried);
   ConstructFFMpeg();
 }
 

@@ -103,17 +103,18 @@ int32_t CModuleVTBVideoDecoder::DecodeVideo() {
 }
 
 void CModuleVTBVideoDecoder::FollowStream(ByteSpan packet) {
-  const auto* carried = std::any_cast<sp<AVCodecContext>>(&mCurBuffer.GetExtra());
-  if (!carried || !*carried) return;
-  if ((*carried)->codec_id == mCodecId && (mpOtherCodec || !HasOtherForm(packet))) return;
-  mCodecId = (*carried)->codec_id;
-  mpOtherCodec = *carried;
+  sp<AVCodecContext> carried = CarriedCodec();
+  if (!carried) return;
+  if (carried->codec_id == mCodecId && (mpOtherCodec || !HasOtherForm(packet))) return;
+  mCodecId = carried->codec_id;
+  mpOtherCodec = std::move(carried);
   mpSession = nullptr;  // the pictures that it held back are in the map then
   CreateSession();
 }
 
 bool CModuleVTBVideoDecoder::HasOtherForm(ByteSpan packet) const {
-  // Behind its length a unit may look like one behind a start code, but not the other way round.
+  // The length of a unit of 256 to 511 bytes begins like a start code of three bytes, so only one
+  // of four bytes tells.
   if (!mpVideoInfo->codec.annexB) return packet[2] == 0 && IsAnnexBStart(packet);
   const ByteSpan extradata = NewExtradata();
   return !IsAnnexBStart(packet) || (!extradata.empty() && !IsAnnexBStart(extradata));
