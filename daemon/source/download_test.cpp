@@ -102,6 +102,12 @@ TEST(MainSource, BadAnswersToARangeNeverGiveAWrongFile) {
       {"a total below what is stored",
        {kCut, {.body = noise(5), .ignoreRange = true}, kWhole},
        {kAll, kRest, kRest}},
+      {"a larger file before",
+       {{.body = junk + junk, .cutAfter = 100'000}, kWhole},
+       {kAll, kRest, kAll}},
+      {"a larger file before, and 200 to a range",
+       {{.body = junk + junk, .cutAfter = 100'000}, {.body = kBytes, .ignoreRange = true}},
+       {kAll, kRest}},
       {"a total beyond reason",
        {{.body = junk, .contentRange = "bytes 0-299999/9223372036854775807"}, kWhole},
        {kAll, kAll}},
@@ -181,6 +187,17 @@ TEST(MainSource, ADownloadThatHasBegunOutlastsALossOfTheNetwork) {
                       HttpReply{.headers = {"Location: http://127.0.0.1:1/"}, .status = 302});
   daemon.settled_ticks(task, 2 * retry_limit::kTicks);
   daemon.server.serve("/where", kWhole);
+  daemon.expect_success(task);
+}
+
+TEST(MainSource, AFilmThatIsReplacedWhileItLoadsIsFetchedAnewAndLeavesNothingBehind) {
+  ClipDaemon daemon({kCut, kWhole});
+  const task_ptr task = daemon.add_and_receive_some();
+  daemon.server.serve("/where", HttpReply{.status = 404});
+  const std::string info = replaced(daemon.play_info(kBytes.size()), "/where", "/new");
+  daemon.server.serve("/ups/get.json", HttpReply{.body = replaced(info, "\"seg\"", "\"new\"")});
+  daemon.server.serve("/new", kWhole);
+  daemon.settled_ticks(task, 4);
   daemon.expect_success(task);
 }
 

@@ -142,6 +142,16 @@ void source_mx_resource_base::get_cache_name(std::vector<std::string>& names) co
   }
 }
 
+void source_mx_resource_base::remove_earlier_files() {
+  const std::vector<std::string> earlier = std::exchange(mEarlierFiles, {});
+  // A segment may get its file only with its first byte, and then goes on from what is there.
+  const auto has_file = [](const auto& segment) { return segment.second.claim != nullptr; };
+  if (!std::ranges::all_of(mSegments, has_file)) return;
+  for (const std::string& file : earlier) {
+    if (const auto unused = swap_file_claim::take(file)) xo::utils::filesystem_remove(file);
+  }
+}
+
 int source_mx_resource_base::clear() {
   const std::scoped_lock lock(mLock);
   std::vector<std::string> files;

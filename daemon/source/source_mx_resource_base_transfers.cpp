@@ -187,6 +187,7 @@ bool source_mx_resource_base::store_body(source_async_read_ctx& context,
   }
   if (context.rd - 1 > cache->max_offset()) return false;
   cache->put_cache_block(task().get(), pieces);
+  mListIsRenewed = false;
   mWriterSegment = context.nth;
   mWriterPosition = context.rd;
   return cache->state != cache_aggregation::FAILED;
@@ -205,6 +206,10 @@ bool source_mx_resource_base::accept_range_head(source_async_read_ctx& context,
   if (total < cache->write_bpos() || total <= answer.range_last() || total > kMaxSegmentSize) {
     return false;
   }
+  if (cache->write_bpos() > 0 && total - 1 != cache->max_offset()) {
+    cache->clear();  // The file was replaced, and these are the old one's bytes.
+    if (context.rd > 0) return false;
+  }
   cache->max_offset(total - 1);
   update_segment_size(context.nth, total);
   return true;
@@ -215,6 +220,9 @@ int source_mx_resource_base::fail_range(const error_code& error, const read_ctx_
   context->result = result;
   change_segment(context->nth, [](segment_record& record) { record.realUrl.clear(); });
   download_procedure_bottom_half(error, context, connection);
+  // The film was replaced, or its addresses have expired. The service may list others by now.
+  const bool refused = !error && connection && answer_of(*connection).status() / 100 == 4;
+  if (refused && state() == OPENED && !std::exchange(mListIsRenewed, true)) stop_in(OPEN_FAILED);
   return -1;
 }
 
