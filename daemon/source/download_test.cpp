@@ -459,6 +459,21 @@ TEST(MainSource, AKillBeforeAFilmIsReportedLeavesOneCopyAndNothingToFetch) {
   EXPECT_THAT(daemon.ranges(), SizeIs(1));
 }
 
+TEST(MainSource, AFilmThatNobodyHeardOfIsKnownToTheNextTaskOrGoesWithIt) {
+  for (const bool deleted : {false, true}) {
+    ClipDaemon daemon;
+    daemon.host.heard = false;
+    daemon.expect_success(daemon.add(kUrl));
+    daemon.host.heard = true;
+
+    task_ptr next = daemon.add(kUrl);
+    deleted ? daemon.remove(next) : daemon.expect_success(next);
+    daemon.on_main([] {});
+    EXPECT_THAT(daemon.files_in("VideoCache"), SizeIs(deleted ? 0 : 1));
+    EXPECT_THAT(daemon.ranges(), SizeIs(1));
+  }
+}
+
 TEST(MainSource, ASecondTaskForTheSameSegmentsIsRefusedAndLeavesThemAlone) {
   ClipDaemon daemon({kSlow, kWhole});
   const task_ptr first = daemon.add_and_receive_some();

@@ -238,8 +238,8 @@ class source_mx_resource_base : public source,
 
   void merge(unsigned cancellations);
   std::string choose_destination();
-  /// A file that names the film which this task's merge makes, until its success is told. By it,
-  /// the start after a kill knows the film.
+  /// A file that names the film which this task's merge makes, until the application has heard of
+  /// its success. By it, the start after a kill knows the film, and so does a delete.
   std::string note_of_film() const;
   /// That film, if it is whole; else empty.
   std::string film_made_before() const;

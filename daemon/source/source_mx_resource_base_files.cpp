@@ -136,7 +136,7 @@ void source_mx_resource_base::get_cache_name(std::vector<std::string>& names) co
   const std::scoped_lock lock(mLock);
   segment_swap_filenames(names);
   if (mMergeDest.empty()) return;
-  for (const std::string& file : {note_of_film(), mMergeDest + ".tmp", mMergeDest + ".tmp.enc"}) {
+  for (const std::string& file : {mMergeDest + ".tmp", mMergeDest + ".tmp.enc"}) {
     std::error_code ignored;
     names.push_back(std::filesystem::absolute(file, ignored));
   }
@@ -158,6 +158,8 @@ int source_mx_resource_base::clear() {
   segment_swap_filenames(files);
   const auto unstored = std::exchange(mUnstored, {});
   if (unstored) files.push_back(unstored->dest + ".tmp");
+  if (const std::string film = film_made_before(); !film.empty()) files.push_back(film);
+  files.push_back(note_of_film());
   for (const std::string& file : files) xo::utils::filesystem_remove(file);
   // A task that is added again needs the files, while a merge may still hold this source.
   return clear_cache(kAllSegments);

@@ -102,7 +102,7 @@ void source_mx_resource_base::tell_success(const std::string& film) {
   replace_store_name(film);
   owner->status(DL_MEDIA_MERGED);
   owner->status(DL_SUCCEEDED);
-  filesystem_remove(note_of_film());
+  if (host().is_heard()) filesystem_remove(note_of_film());
   log_outcome("merge ok");
 }
 
