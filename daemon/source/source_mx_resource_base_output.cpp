@@ -101,8 +101,9 @@ void source_mx_resource_base::tell_success(const std::string& film) {
   if (!owner) return;
   replace_store_name(film);
   owner->status(DL_MEDIA_MERGED);
-  owner->status(DL_SUCCEEDED);
+  // First: with the note there, a delete would take a film that the application counts as finished.
   if (host().is_heard()) filesystem_remove(note_of_film());
+  owner->status(DL_SUCCEEDED);
   log_outcome("merge ok");
 }
 
