@@ -207,7 +207,10 @@ bool source_mx_resource_base::accept_range_head(source_async_read_ctx& context,
     return false;
   }
   if (cache->write_bpos() > 0 && total - 1 != cache->max_offset()) {
-    cache->clear();  // The file was replaced, and these are the old one's bytes.
+    // The file was replaced, and these are the old one's bytes, which may reach beyond its end.
+    cache->clear();
+    cache->close();
+    cache->truncate_on_open = true;
     if (context.rd > 0) return false;
   }
   cache->max_offset(total - 1);
