@@ -50,6 +50,17 @@ struct ClipDaemon : Daemon<source_mv_resource> {
     EXPECT_TRUE(tick_until(task, [&] { return task->status() == DL_MEDIA_MERGING; }));
     return task;
   }
+  // As if killed when it wrote the first line with this text; the segments are gone, though.
+  void load_until_killed_at(const std::string& text, const std::string& url = kUrl) {
+    log.onLine = [&](const std::string& line) {
+      if (line.find(text) == line.npos || fs::exists("asKilled")) return;
+      fs::copy("VideoCache", "asKilled");
+    };
+    expect_success(add(url));
+    log.onLine = nullptr;
+    fs::remove_all("VideoCache");
+    fs::rename("asKilled", "VideoCache");
+  }
   void expect_success(const task_ptr& task, const std::string& path = kFilm) {
     EXPECT_EQ(finish(task), DL_SUCCEEDED);
     EXPECT_TRUE(film(path) == kBytes);
@@ -449,14 +460,7 @@ TEST(MainSource, AFilmWhoseTaskWasKilledBeforeItsEndIsMadeAgainInItsPlace) {
 
 TEST(MainSource, AKillBeforeAFilmIsReportedLeavesOneCopyAndNothingToFetch) {
   ClipDaemon daemon;
-  daemon.log.onLine = [](const std::string& line) {
-    if (line.find("DL_MEDIA_MERGED") != line.npos) fs::copy("VideoCache", "asKilled");
-  };
-  daemon.expect_success(daemon.add(kUrl));
-  daemon.log.onLine = nullptr;
-  fs::remove_all("VideoCache");
-  fs::rename("asKilled", "VideoCache");
-
+  daemon.load_until_killed_at("DL_MEDIA_MERGED");
   daemon.expect_success(daemon.add(kUrl));
   EXPECT_THAT(daemon.files_in("VideoCache"), ElementsAre("clip.qvx"));
   EXPECT_THAT(daemon.ranges(), SizeIs(1));
@@ -474,6 +478,23 @@ TEST(MainSource, AFilmThatNobodyHeardOfIsKnownToTheNextTaskOrGoesWithIt) {
     daemon.on_main([] {});
     EXPECT_THAT(daemon.files_in("VideoCache"), SizeIs(deleted ? 0 : 1));
     EXPECT_THAT(daemon.ranges(), SizeIs(1));
+  }
+}
+
+TEST(MainSource, ADeleteAfterAKillTakesNoFilmButTheTasksOwn) {
+  for (const bool overwrites : {false, true}) {
+    ClipDaemon daemon;
+    const std::string url = kUrl + (overwrites ? "&ovwf=1" : "");
+    fs::create_directories("VideoCache");
+    EXPECT_TRUE(!overwrites || WriteWholeFile(kFilm, "earlier"));
+    daemon.load_until_killed_at(".tmp.enc", url);
+    const std::string another = "mvseg://other?sn=clip&tf=parts";
+    EXPECT_TRUE(overwrites || daemon.finish(daemon.add(another)) == DL_SUCCEEDED);
+
+    task_ptr task = daemon.add(url);
+    daemon.remove(task);
+    daemon.on_main([] {});
+    EXPECT_THAT(daemon.files_in("VideoCache"), SizeIs(1));
   }
 }
 

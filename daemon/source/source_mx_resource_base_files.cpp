@@ -154,15 +154,15 @@ void source_mx_resource_base::remove_earlier_files() {
 
 int source_mx_resource_base::clear() {
   const std::scoped_lock lock(mLock);
-  std::vector<std::string> files;
-  segment_swap_filenames(files);
+  std::vector<std::string> files = {note_of_film()};
   const auto unstored = std::exchange(mUnstored, {});
   if (unstored) files.push_back(unstored->dest + ".tmp");
   if (const std::string film = film_made_before(); !film.empty()) files.push_back(film);
-  files.push_back(note_of_film());
   for (const std::string& file : files) xo::utils::filesystem_remove(file);
-  // A task that is added again needs the files, while a merge may still hold this source.
-  return clear_cache(kAllSegments);
+  // A task that is added again needs the segments' files, while a merge may still hold this source.
+  clear_cache(kAllSegments);
+  remove_earlier_files();
+  return 0;
 }
 
 }  // namespace mxget
