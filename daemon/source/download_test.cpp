@@ -215,6 +215,38 @@ TEST(MainSource, AFilmThatIsReplacedWhileItLoadsIsFetchedAnewAndLeavesNothingBeh
   daemon.expect_success(task);
 }
 
+TEST(MainSource, ADeleteTakesTheOldPartsOfAFilmWhoseNewListIsOfNoUse) {
+  ClipDaemon daemon({kCut, {.status = 404}});
+  task_ptr task = daemon.add_and_receive_some();
+  const std::string info = replaced(daemon.play_info(kBytes.size()), "\"seg\"", "\"../new\"");
+  daemon.server.serve("/ups/get.json", HttpReply{.body = info});
+  EXPECT_EQ(daemon.finish(task), DL_DOWNLOAD_FAILED);
+  daemon.remove(task);
+  daemon.on_main([] {});
+  EXPECT_THAT(daemon.files_in("parts"), IsEmpty());
+}
+
+TEST(MainSource, TwoRefusalsInARowLeadToANewListButNeverToOneAfterTheOther) {
+  const HttpReply refusal{.status = 403};
+  std::vector<HttpReply> hopeless;
+  for (int round = 0; round < retry_limit::kTicks; ++round) {
+    hopeless.push_back({.body = kBytes, .cutAfter = 100'000, .ignoreRange = true});
+    hopeless.push_back(refusal);
+  }
+  const struct {
+    std::vector<HttpReply> media;
+    dl_status outcome;
+    size_t lists;
+  } cases[] = {{{kCut, refusal, kWhole}, DL_SUCCEEDED, 1},
+               {{kCut, refusal, refusal, kWhole}, DL_SUCCEEDED, 2},
+               {hopeless, DL_DOWNLOAD_FAILED, 2}};
+  for (const auto& c : cases) {
+    ClipDaemon daemon(c.media);
+    EXPECT_EQ(daemon.finish(daemon.add(kUrl)), c.outcome);
+    EXPECT_THAT(daemon.targets("/ups"), SizeIs(c.lists));
+  }
+}
+
 TEST(MainSource, TextWithinTheMediaIsNotTakenForAPage) {
   std::string media = kBytes;
   media.replace(0, 3, "FLV").replace(100'000, 5000, 5000, 'x');

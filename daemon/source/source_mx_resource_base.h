@@ -269,7 +269,8 @@ class source_mx_resource_base : public source,
   std::map<int, std::weak_ptr<http_connection>> mConnections;
 
   retry_limit mRetries;
-  bool mListIsRenewed = false;  // since the last new byte; main pool only
+  // Of a segment from its first missing byte on. Main pool only.
+  std::map<std::pair<int, int64_t>, int> mRefusals;
   std::atomic<int64_t> mReaderPosition{0};
   std::atomic<int> mWriterSegment{0};
   std::atomic<int64_t> mWriterPosition{0};

@@ -187,7 +187,6 @@ bool source_mx_resource_base::store_body(source_async_read_ctx& context,
   }
   if (context.rd - 1 > cache->max_offset()) return false;
   cache->put_cache_block(task().get(), pieces);
-  mListIsRenewed = false;
   mWriterSegment = context.nth;
   mWriterPosition = context.rd;
   return cache->state != cache_aggregation::FAILED;
@@ -223,9 +222,12 @@ int source_mx_resource_base::fail_range(const error_code& error, const read_ctx_
   context->result = result;
   change_segment(context->nth, [](segment_record& record) { record.realUrl.clear(); });
   download_procedure_bottom_half(error, context, connection);
-  // The film was replaced, or its addresses have expired. The service may list others by now.
+  // One refusal may be a whim. After two, the film was replaced or its addresses have expired, and
+  // the service may list others by now.
   const bool refused = !error && connection && answer_of(*connection).status() / 100 == 4;
-  if (refused && state() == OPENED && !std::exchange(mListIsRenewed, true)) stop_in(OPEN_FAILED);
+  if (refused && state() == OPENED && ++mRefusals[{context->nth, context->first}] == 2) {
+    stop_in(OPEN_FAILED);
+  }
   return -1;
 }
 
