@@ -2,6 +2,9 @@
 
 #include "daemon/control/mxget_gctx.h"
 
+#include <poll.h>
+#include <unistd.h>
+
 #include <boost/asio/post.hpp>
 #include <chrono>
 #include <future>
@@ -184,6 +187,12 @@ void mxget_gctx::stop_pools() {
   mMainPool.stop(iosm::WAIT);
   mMergePool.stop(iosm::WAIT);
   mSecondaryPool.stop(iosm::FINISH);  // last, and with every line that is queued
+}
+
+// We outlive an application that was killed by some seconds.
+bool mxget_gctx::is_heard() const {
+  pollfd output{STDOUT_FILENO, 0, 0};
+  return !mQuit && (poll(&output, 1, 0) <= 0 || !(output.revents & POLLERR));
 }
 
 int mxget_gctx::fini() {

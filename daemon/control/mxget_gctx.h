@@ -113,6 +113,7 @@ class mxget_gctx : public xo::common::Module, public task_host {
   boost::asio::io_context& io_service() override { return *mMainPool.get_io_service(); }
   void post_to_main(std::function<void()> job) override { post(mMainPool, std::move(job)); }
   void post_to_merge(std::function<void()> job) override { post(mMergePool, std::move(job)); }
+  bool is_heard() const override;
   auth_tokens auth_info() const override;
   std::string addition_info(VER_INFO which) const override;
   std::string get_ups_ckey(const std::string& vid, std::string& timeStamp, std::string& clientIp,

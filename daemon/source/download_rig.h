@@ -98,6 +98,7 @@ struct Host final : task_host {
   void post_to_merge(std::function<void()> job) override {
     boost::asio::post(*mergePool.get_io_service(), job);
   }
+  bool is_heard() const override { return heard; }
   auth_tokens auth_info() const override { return {"secret-m", "secret-s", "secret-p"}; }
   std::string addition_info(VER_INFO which) const override { return "v " + std::to_string(which); }
   std::string get_ups_ckey(const std::string&, std::string& timeStamp, std::string& clientIp,
@@ -110,6 +111,7 @@ struct Host final : task_host {
 
   Journal reports;
   std::string clientKey = "KEY";
+  std::atomic<bool> heard{true};
   std::atomic<int> sources{0};  // that are alive
   npcommon::iosm mainPool{0};
   npcommon::iosm mergePool{0};

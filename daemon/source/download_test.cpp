@@ -50,6 +50,17 @@ struct ClipDaemon : Daemon<source_mv_resource> {
     EXPECT_TRUE(tick_until(task, [&] { return task->status() == DL_MEDIA_MERGING; }));
     return task;
   }
+  // As if killed when it wrote the first line with this text; the segments are gone, though.
+  void load_until_killed_at(const std::string& text, const std::string& url = kUrl) {
+    log.onLine = [&](const std::string& line) {
+      if (line.find(text) == line.npos || fs::exists("asKilled")) return;
+      fs::copy("VideoCache", "asKilled");
+    };
+    expect_success(add(url));
+    log.onLine = nullptr;
+    fs::remove_all("VideoCache");
+    fs::rename("asKilled", "VideoCache");
+  }
   void expect_success(const task_ptr& task, const std::string& path = kFilm) {
     EXPECT_EQ(finish(task), DL_SUCCEEDED);
     EXPECT_TRUE(film(path) == kBytes);
@@ -102,6 +113,15 @@ TEST(MainSource, BadAnswersToARangeNeverGiveAWrongFile) {
       {"a total below what is stored",
        {kCut, {.body = noise(5), .ignoreRange = true}, kWhole},
        {kAll, kRest, kRest}},
+      {"a larger file before",
+       {{.body = junk + junk, .cutAfter = 100'000}, kWhole},
+       {kAll, kRest, kAll}},
+      {"a larger file before, and 200 to a range",
+       {{.body = junk + junk, .cutAfter = 100'000}, {.body = kBytes, .ignoreRange = true}},
+       {kAll, kRest}},
+      {"a larger file before, and a smaller one in the end",
+       {{.body = junk + junk, .cutAfter = 400'000}, {.body = junk + junk + junk}, kWhole},
+       {kAll, "bytes=400000-", kAll}},
       {"a total beyond reason",
        {{.body = junk, .contentRange = "bytes 0-299999/9223372036854775807"}, kWhole},
        {kAll, kAll}},
@@ -182,6 +202,49 @@ TEST(MainSource, ADownloadThatHasBegunOutlastsALossOfTheNetwork) {
   daemon.settled_ticks(task, 2 * retry_limit::kTicks);
   daemon.server.serve("/where", kWhole);
   daemon.expect_success(task);
+}
+
+TEST(MainSource, AFilmThatIsReplacedWhileItLoadsIsFetchedAnewAndLeavesNothingBehind) {
+  ClipDaemon daemon({kCut, kWhole});
+  const task_ptr task = daemon.add_and_receive_some();
+  daemon.server.serve("/where", HttpReply{.status = 404});
+  const std::string info = replaced(daemon.play_info(kBytes.size()), "/where", "/new");
+  daemon.server.serve("/ups/get.json", HttpReply{.body = replaced(info, "\"seg\"", "\"new\"")});
+  daemon.server.serve("/new", kWhole);
+  daemon.settled_ticks(task, 4);
+  daemon.expect_success(task);
+}
+
+TEST(MainSource, ADeleteTakesTheOldPartsOfAFilmWhoseNewListIsOfNoUse) {
+  ClipDaemon daemon({kCut, {.status = 404}});
+  task_ptr task = daemon.add_and_receive_some();
+  const std::string info = replaced(daemon.play_info(kBytes.size()), "\"seg\"", "\"../new\"");
+  daemon.server.serve("/ups/get.json", HttpReply{.body = info});
+  EXPECT_EQ(daemon.finish(task), DL_DOWNLOAD_FAILED);
+  daemon.remove(task);
+  daemon.on_main([] {});
+  EXPECT_THAT(daemon.files_in("parts"), IsEmpty());
+}
+
+TEST(MainSource, TwoRefusalsInARowLeadToANewListButNeverToOneAfterTheOther) {
+  const HttpReply refusal{.status = 403};
+  std::vector<HttpReply> hopeless;
+  for (int round = 0; round < retry_limit::kTicks; ++round) {
+    hopeless.push_back({.body = kBytes, .cutAfter = 100'000, .ignoreRange = true});
+    hopeless.push_back(refusal);
+  }
+  const struct {
+    std::vector<HttpReply> media;
+    dl_status outcome;
+    size_t lists;
+  } cases[] = {{{kCut, refusal, kWhole}, DL_SUCCEEDED, 1},
+               {{kCut, refusal, refusal, kWhole}, DL_SUCCEEDED, 2},
+               {hopeless, DL_DOWNLOAD_FAILED, 2}};
+  for (const auto& c : cases) {
+    ClipDaemon daemon(c.media);
+    EXPECT_EQ(daemon.finish(daemon.add(kUrl)), c.outcome);
+    EXPECT_THAT(daemon.targets("/ups"), SizeIs(c.lists));
+  }
 }
 
 TEST(MainSource, TextWithinTheMediaIsNotTakenForAPage) {
@@ -429,17 +492,42 @@ TEST(MainSource, AFilmWhoseTaskWasKilledBeforeItsEndIsMadeAgainInItsPlace) {
 
 TEST(MainSource, AKillBeforeAFilmIsReportedLeavesOneCopyAndNothingToFetch) {
   ClipDaemon daemon;
-  daemon.log.onLine = [](const std::string& line) {
-    if (line.find("DL_MEDIA_MERGED") != line.npos) fs::copy("VideoCache", "asKilled");
-  };
-  daemon.expect_success(daemon.add(kUrl));
-  daemon.log.onLine = nullptr;
-  fs::remove_all("VideoCache");
-  fs::rename("asKilled", "VideoCache");
-
+  daemon.load_until_killed_at("DL_MEDIA_MERGED");
   daemon.expect_success(daemon.add(kUrl));
   EXPECT_THAT(daemon.files_in("VideoCache"), ElementsAre("clip.qvx"));
   EXPECT_THAT(daemon.ranges(), SizeIs(1));
+}
+
+TEST(MainSource, AFilmThatNobodyHeardOfIsKnownToTheNextTaskOrGoesWithIt) {
+  for (const bool deleted : {false, true}) {
+    ClipDaemon daemon;
+    daemon.host.heard = false;
+    daemon.expect_success(daemon.add(kUrl));
+    daemon.host.heard = true;
+
+    task_ptr next = daemon.add(kUrl);
+    deleted ? daemon.remove(next) : daemon.expect_success(next);
+    daemon.on_main([] {});
+    EXPECT_THAT(daemon.files_in("VideoCache"), SizeIs(deleted ? 0 : 1));
+    EXPECT_THAT(daemon.ranges(), SizeIs(1));
+  }
+}
+
+TEST(MainSource, ADeleteAfterAKillTakesNoFilmButTheTasksOwn) {
+  for (const bool overwrites : {false, true}) {
+    ClipDaemon daemon;
+    const std::string url = kUrl + (overwrites ? "&ovwf=1" : "");
+    fs::create_directories("VideoCache");
+    EXPECT_TRUE(!overwrites || WriteWholeFile(kFilm, "earlier"));
+    daemon.load_until_killed_at(".tmp.enc", url);
+    const std::string another = "mvseg://other?sn=clip&tf=parts";
+    EXPECT_TRUE(overwrites || daemon.finish(daemon.add(another)) == DL_SUCCEEDED);
+
+    task_ptr task = daemon.add(url);
+    daemon.remove(task);
+    daemon.on_main([] {});
+    EXPECT_THAT(daemon.files_in("VideoCache"), SizeIs(1));
+  }
 }
 
 TEST(MainSource, ASecondTaskForTheSameSegmentsIsRefusedAndLeavesThemAlone) {

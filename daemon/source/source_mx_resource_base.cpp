@@ -84,6 +84,7 @@ int source_mx_resource_base::set_cache_range(int segment, int64_t first, int64_t
 int source_mx_resource_base::clear_cache(int segment) {
   const std::scoped_lock lock(mLock);
   if (segment == kAllSegments) {
+    segment_swap_filenames(mEarlierFiles);
     mSegments.clear();
   } else {
     cache_aggregation_at(segment)->clear();
@@ -112,6 +113,7 @@ void source_mx_resource_base::publish_segments(const mvpn_video_info_ext& video)
   mSegmentCount = static_cast<int>(video.files.size());
   mPreloadMarks.assign(video.files.size() + 1, false);
   mInfoReady = true;
+  remove_earlier_files();
   mFinishedFilm = film_made_before();
   mRetries.reset(get_download_offset());
 }

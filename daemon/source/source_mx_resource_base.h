@@ -233,11 +233,13 @@ class source_mx_resource_base : public source,
   bool accept_range_head(source_async_read_ctx& context, const http_response_parser& answer);
 
   bool can_resume(int segment, const std::string& path);
+  /// Those that no segment uses any more.
+  void remove_earlier_files();
 
   void merge(unsigned cancellations);
   std::string choose_destination();
-  /// A file that names the film which this task's merge makes, until its success is told. By it,
-  /// the start after a kill knows the film.
+  /// A file that names the film which this task's merge makes, until the application has heard of
+  /// its success. By it, the start after a kill knows the film, and so does a delete.
   std::string note_of_film() const;
   /// That film, if it is whole; else empty.
   std::string film_made_before() const;
@@ -247,6 +249,7 @@ class source_mx_resource_base : public source,
   bool mInfoReady = false;
   int mByteRate;  // of the video, for each second
   std::map<int, swap_file> mSegments;
+  std::vector<std::string> mEarlierFiles;  // of the list before this one
   std::vector<bool> mPreloadMarks;
   std::string mGivenName;  // the store name before it became the final path
   // Merged media that could not be given its final name, and waits beside it as ".tmp".
@@ -266,6 +269,8 @@ class source_mx_resource_base : public source,
   std::map<int, std::weak_ptr<http_connection>> mConnections;
 
   retry_limit mRetries;
+  // Of a segment from its first missing byte on. Main pool only.
+  std::map<std::pair<int, int64_t>, int> mRefusals;
   std::atomic<int64_t> mReaderPosition{0};
   std::atomic<int> mWriterSegment{0};
   std::atomic<int64_t> mWriterPosition{0};

@@ -136,21 +136,33 @@ void source_mx_resource_base::get_cache_name(std::vector<std::string>& names) co
   const std::scoped_lock lock(mLock);
   segment_swap_filenames(names);
   if (mMergeDest.empty()) return;
-  for (const std::string& file : {note_of_film(), mMergeDest + ".tmp", mMergeDest + ".tmp.enc"}) {
+  for (const std::string& file : {mMergeDest + ".tmp", mMergeDest + ".tmp.enc"}) {
     std::error_code ignored;
     names.push_back(std::filesystem::absolute(file, ignored));
   }
 }
 
+void source_mx_resource_base::remove_earlier_files() {
+  const std::vector<std::string> earlier = std::exchange(mEarlierFiles, {});
+  // A segment may get its file only with its first byte, and then goes on from what is there.
+  const auto has_file = [](const auto& segment) { return segment.second.claim != nullptr; };
+  if (!std::ranges::all_of(mSegments, has_file)) return;
+  for (const std::string& file : earlier) {
+    if (const auto unused = swap_file_claim::take(file)) xo::utils::filesystem_remove(file);
+  }
+}
+
 int source_mx_resource_base::clear() {
   const std::scoped_lock lock(mLock);
-  std::vector<std::string> files;
-  segment_swap_filenames(files);
+  std::vector<std::string> files = {note_of_film()};
   const auto unstored = std::exchange(mUnstored, {});
   if (unstored) files.push_back(unstored->dest + ".tmp");
+  if (const std::string film = film_made_before(); !film.empty()) files.push_back(film);
   for (const std::string& file : files) xo::utils::filesystem_remove(file);
-  // A task that is added again needs the files, while a merge may still hold this source.
-  return clear_cache(kAllSegments);
+  // A task that is added again needs the segments' files, while a merge may still hold this source.
+  clear_cache(kAllSegments);
+  remove_earlier_files();
+  return 0;
 }
 
 }  // namespace mxget

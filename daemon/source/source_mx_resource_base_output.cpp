@@ -1,6 +1,7 @@
 // The finished film: its name, and the merge as the task sees it.
 
 #include <algorithm>
+#include <filesystem>
 
 #include "common/osal/whole_file.h"
 #include "common/xo/util/encodings.h"
@@ -15,8 +16,11 @@
 namespace mxget {
 namespace {
 
+namespace fs = std::filesystem;
 using xo::utils::filesystem_exists;
 using xo::utils::filesystem_remove;
+
+constexpr const char* kNotePrefix = "VideoCache/.";
 
 // The name is a video's title, never a path.
 std::string without_separators(std::string title) {
@@ -28,6 +32,18 @@ std::string without_separators(std::string title) {
 // Not a hidden file: the viewer would look for it in vain, and some program might obey it.
 std::string name_from(const std::string& title) {
   return without_separators(title.starts_with('.') ? "_" + title : title);
+}
+
+// Whether another task made this film, or was killed while it did, and has not told of it yet.
+bool belongs_to_another(const std::string& film, const std::string& own_note) {
+  const auto names_film = [&](const fs::directory_entry& file) {
+    const std::string path = file.path();
+    std::error_code ignored;
+    return path.starts_with(kNotePrefix) && path != own_note &&
+           file.file_size(ignored) == film.size() && ReadWholeFile(path) == film;
+  };
+  std::error_code none;
+  return std::ranges::any_of(fs::directory_iterator("VideoCache", none), names_film);
 }
 
 void log_outcome(const char* text) {
@@ -71,7 +87,9 @@ std::string source_mx_resource_base::choose_destination() {
   lock.unlock();
 
   // Another task's film of this name may wait to be stored, and must not be merged over.
-  const auto reserved = [](const std::string& dest) { return !swap_file_claim::take(dest); };
+  const auto reserved = [note = note_of_film()](const std::string& dest) {
+    return !swap_file_claim::take(dest) || belongs_to_another(dest, note);
+  };
   const std::string path =
       final_store_path(name, suffix(), overwrite_existing_destfile(), reserved);
   // What a kill has left there; without its media it would pass for another finished film.
@@ -82,7 +100,7 @@ std::string source_mx_resource_base::choose_destination() {
 
 // The URL may hold secrets.
 std::string source_mx_resource_base::note_of_film() const {
-  return "VideoCache/." + buffer_md5(resource_name());
+  return kNotePrefix + buffer_md5(resource_name());
 }
 
 std::string source_mx_resource_base::film_made_before() const {
@@ -101,8 +119,9 @@ void source_mx_resource_base::tell_success(const std::string& film) {
   if (!owner) return;
   replace_store_name(film);
   owner->status(DL_MEDIA_MERGED);
+  // First: with the note there, a delete would take a film that the application counts as finished.
+  if (host().is_heard()) filesystem_remove(note_of_film());
   owner->status(DL_SUCCEEDED);
-  filesystem_remove(note_of_film());
   log_outcome("merge ok");
 }
 
@@ -135,7 +154,8 @@ void source_mx_resource_base::merge(unsigned cancellations) {
   mMergeDest = dest;
   lock.unlock();
   xo::utils::ensure_directory_path("VideoCache");
-  std::ignore = WriteShortLivedFile(note_of_film(), dest);
+  // A film that is there already isn't this task's before it is replaced.
+  if (!filesystem_exists(dest)) std::ignore = WriteShortLivedFile(note_of_film(), dest);
   owner->print_info();
 
   const int result = merge_segments(files, dest, cancelled);

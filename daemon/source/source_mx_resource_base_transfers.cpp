@@ -205,6 +205,13 @@ bool source_mx_resource_base::accept_range_head(source_async_read_ctx& context,
   if (total < cache->write_bpos() || total <= answer.range_last() || total > kMaxSegmentSize) {
     return false;
   }
+  if (cache->write_bpos() > 0 && total - 1 != cache->max_offset()) {
+    // The file was replaced, and these are the old one's bytes, which may reach beyond its end.
+    cache->clear();
+    cache->close();
+    cache->truncate_on_open = true;
+    if (context.rd > 0) return false;
+  }
   cache->max_offset(total - 1);
   update_segment_size(context.nth, total);
   return true;
@@ -215,6 +222,12 @@ int source_mx_resource_base::fail_range(const error_code& error, const read_ctx_
   context->result = result;
   change_segment(context->nth, [](segment_record& record) { record.realUrl.clear(); });
   download_procedure_bottom_half(error, context, connection);
+  // One refusal may be a whim. After two, the film was replaced or its addresses have expired, and
+  // the service may list others by now.
+  const bool refused = !error && connection && answer_of(*connection).status() / 100 == 4;
+  if (refused && state() == OPENED && ++mRefusals[{context->nth, context->first}] == 2) {
+    stop_in(OPEN_FAILED);
+  }
   return -1;
 }
 

@@ -34,6 +34,9 @@ class task_host {
   virtual void post_to_main(std::function<void()> job) = 0;
   virtual void post_to_merge(std::function<void()> job) = 0;
 
+  /// Whether the application still takes note of what tasks tell.
+  virtual bool is_heard() const { return true; }
+
   virtual auth_tokens auth_info() const = 0;
   virtual std::string addition_info(VER_INFO which) const = 0;
   /// The client key for a play-info request, and the values that it covers. A result that is
