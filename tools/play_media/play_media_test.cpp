@@ -292,6 +292,16 @@ TEST_F(PlayMedia, ASeekBeginsWithThePictureAtItsTarget) {
   }
 }
 
+TEST_F(PlayMedia, ASeekLeadsOverAFileOfTheFilmThatCannotBeRead) {
+  const std::string film = "\n#EXTINF:3\n" + mediaFile().string();
+  Write("list", "#PLSEXTM3U\n#EXT-X-TARGETDURATION:9" + film + "\n#EXTINF:3\n/missing" + film +
+                    "\n#EXT-X-ENDLIST\n");
+  ExpectPlays({"--frames", "frames", "--at", "1", "seek:7", "list"});
+  const Pictures pictures = ReadPictures();
+  EXPECT_THAT(pictures.times, Contains(7000));
+  EXPECT_EQ(pictures.times.back(), 9000 - kFrameMs);
+}
+
 TEST_F(PlayMedia, FiftyRandomSeeksEachShowTheRightPictures) {
   const std::filesystem::path film =
       mediaFile({.seconds = 40, .width = 160, .height = 90, .time = true});

@@ -256,15 +256,6 @@ int32_t CHalSourcerFFMpegQueue::EndStream(int32_t result) {
   return kEndOfStream;
 }
 
-// An input that has failed is not sought. Its end is told again, since the flush before a seek may
-// have swallowed it.
-bool CHalSourcerFFMpegQueue::RefuseSeek(const char* operation) {
-  if (mLastReadRet == 0 || mLastReadRet == AVERROR_EOF) return false;
-  ZudLogPrint(LOG_WARNING, mTag, "%s mLastRet:%d, return.", operation, mLastReadRet);
-  if (!mDataQueue.HasEnd()) mDataQueue.Push({{.valid = false}});
-  return true;
-}
-
 void CHalSourcerFFMpegQueue::FinishSeek(int64_t position) {
   setParamsAfterSeek(position, mSliceIndex);
   mbFirstPacketPending = true;
@@ -272,7 +263,6 @@ void CHalSourcerFFMpegQueue::FinishSeek(int64_t position) {
 
 bool CHalSourcerFFMpegQueue::DoSeekInBuffer(int64_t position) {
   ZudLogPrint(LOG_INFO, mTag, "CHalSourcerFFMpegQueue::DoSeekInBuffer begin");
-  if (RefuseSeek("DoSeekInBuffer")) return true;
   BeginSeek(mSliceIndex);
   ZudLogPrint(LOG_INFO, mTag, "CHalSourcerFFMpegQueue DoSeek, mSeekSpeedUpMode (%d)\n",
               mSeekSpeedUpMode);
@@ -291,7 +281,6 @@ void CHalSourcerFFMpegQueue::InterruptForSeek() { mpEnv->SetSourceInterrupt(true
 // before the next read.
 int32_t CHalSourcerFFMpegQueue::DoSeekOutOfBuffer(int64_t position) {
   Locked([&] {
-    if (RefuseSeek("DoSeekOutOfBuffer")) return mpEnv->SetSourceInterrupt(false);
     BeginSeek(mSliceIndex);
     FlushBufferQueue();
     SCmd seek(CMD_HAL_SEEK_SOURCE);

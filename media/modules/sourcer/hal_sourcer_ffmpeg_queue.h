@@ -41,9 +41,7 @@ class CHalSourcerFFMpegQueue : public CHalSourcerQueue {
   int32_t EndStream(int32_t result);
   int SeekSoundBeforePictures(int64_t target);
   int32_t SeekContext(int64_t position);
-  // Both with the lock held.
-  bool RefuseSeek(const char* operation);
-  void FinishSeek(int64_t position);
+  void FinishSeek(int64_t position);  // with the lock held
 
   AVFormatContext* mpSource = nullptr;
   int64_t mLastPts = 0;                                   // the reading thread's; microseconds
