@@ -292,6 +292,23 @@ TEST_F(PlayMedia, ASeekBeginsWithThePictureAtItsTarget) {
   }
 }
 
+TEST_F(PlayMedia, ASeekIntoTheSoundLongBeforeThePicturesPlaysBoth) {
+  for (const char* container : {"mp4", "mkv"}) {
+    SCOPED_TRACE(container);
+    const auto film = mediaFile({.seconds = 11,
+                                 .width = 160,
+                                 .height = 90,
+                                 .container = container,
+                                 .more = "-vf trim=start=10"});
+    ExpectPlays({"--speed", "2", "--from", "0.5", "--frames", "frames", "--sound", "sound", film});
+    const Pictures pictures = ReadPictures();
+    ASSERT_THAT(pictures.times, SizeIs(25));
+    EXPECT_NEAR(pictures.times[0], 10000, kFrameMs);
+    const Sound sound = ReadSound();
+    EXPECT_GT(sound.samples.size(), 5.0 * sound.rate);
+  }
+}
+
 TEST_F(PlayMedia, ASeekLeadsOverAFileOfTheFilmThatCannotBeRead) {
   const std::string film = "\n#EXTINF:3\n" + mediaFile().string();
   Write("list", "#PLSEXTM3U\n#EXT-X-TARGETDURATION:9" + film + "\n#EXTINF:3\n/missing" + film +
