@@ -6,6 +6,7 @@
 #include <fstream>
 #include <numeric>
 #include <random>
+#include <thread>
 
 #include "common/osal/whole_file.h"
 #include "tests/support/child_process.h"
@@ -317,6 +318,21 @@ TEST_F(PlayMedia, ASeekLeadsOverAFileOfTheFilmThatCannotBeRead) {
   const Pictures pictures = ReadPictures();
   EXPECT_THAT(pictures.times, Contains(7000));
   EXPECT_EQ(pictures.times.back(), 9000 - kFrameMs);
+}
+
+TEST_F(PlayMedia, AFilmThatIsStillBeingRecordedPlaysOnToItsEnd) {
+  const std::string film = ReadWholeFile(mediaFile({.seconds = 6, .container = "ts"})).value();
+  const size_t third = film.size() / 3;
+  Write("film.ts", film.substr(0, third));
+  const std::jthread recorder([&] {
+    for (size_t at = third; at < film.size(); at += third) {
+      std::this_thread::sleep_for(std::chrono::seconds(1));
+      std::ofstream(mFolder / "film.ts", std::ios::binary | std::ios::app)
+          << film.substr(at, third);
+    }
+  });
+  ExpectPlays({"--frames", "frames", "film.ts"});
+  EXPECT_THAT(ReadPictures().times, SizeIs(150));
 }
 
 TEST_F(PlayMedia, FiftyRandomSeeksEachShowTheRightPictures) {

@@ -14,6 +14,7 @@ extern "C" {
 #include "media/rezav/config/config.h"
 #include "media/rezav/module/sourcer.h"
 #include "media/streams/catalog/stream_catalog.h"
+#include "media/streams/input/byte_stream.h"
 #include "media/streams/input/key_frame_search.h"
 #include "media/streams/input/media_input.h"
 
@@ -137,12 +138,19 @@ CHalSourcerQueue::TrackSpan CHalSourcerFFMpegQueue::SpanOfTrack(MediaType type) 
                                                                   : mSpans[enabled.front()];
 }
 
+void CHalSourcerFFMpegQueue::FollowGrowth(bool follow) {
+  const HlxFFmpegData* const extra = ZudFormatContextGetExtra(mpSource);
+  if (extra && extra->bytes) extra->bytes->FollowGrowth(follow);
+}
+
 int32_t CHalSourcerFFMpegQueue::ReadSample() {
   ZudLogPrint(LOG_VERBOSE, mTag, "av_read_frame");
   if (mpEnv->GetSourceInterrupt()) return ME_FAILED;
   DiscardOtherVariants();
   sp<AVPacket> packet = NewPacket();
+  FollowGrowth(true);
   int result = packet ? ZudReadFrame(mpSource, packet.get()) : AVERROR(ENOMEM);
+  FollowGrowth(false);
   ZudLogPrint(LOG_VERBOSE, mTag, "av_read_frame ret(%d)", result);
   mSliceIndex = SliceIndex(mpSource);
   if (result >= 0) result = av_packet_make_refcounted(packet.get());

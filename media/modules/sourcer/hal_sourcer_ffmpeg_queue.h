@@ -33,6 +33,7 @@ class CHalSourcerFFMpegQueue : public CHalSourcerQueue {
   TrackSpan SpanOfTrack(MediaType type) const override;
 
   static TrackSpan SpanOf(const AVStream& stream);
+  void FollowGrowth(bool follow);
   void DiscardOtherVariants();
   void QueuePacket(sp<AVPacket> packet);
   sp<AVCodecContext> CodecOf(const AVStream& stream);
