@@ -310,7 +310,7 @@ std::optional<int32_t> CHalSourcerFFMpegQueue::ProcessOwnCmd(const SCmd& cmd) {
 void CHalSourcerFFMpegQueue::LearnBegin(int32_t identity) {
   AVStream* const stream = mpSource->streams[identity];
   const AVIndexEntry* const first = avformat_index_get_entry(stream, 0);
-  if (!first) return;
+  if (!first || identity >= std::ssize(mSpans)) return;
   const int64_t begin = av_rescale_q(first->timestamp, stream->time_base, kMicroseconds);
   Locked([&] { mSpans[identity].begin = std::max(mSpans[identity].begin, begin); });
 }
@@ -322,7 +322,7 @@ int CHalSourcerFFMpegQueue::SeekSoundBeforePictures(int64_t target) {
   const std::vector<int32_t> audio = mpOwner->GetEnabledIdentities(MEDIA_AUDIO);
   if (video.empty() || audio.empty()) return AVERROR(EINVAL);
   LearnBegin(video.front());
-  if (av_sat_sub64(mSpans[video.front()].begin, target) < kLateSetInUs) return AVERROR(EINVAL);
+  if (av_sat_sub64(SpanOfTrack(MEDIA_VIDEO).begin, target) < kLateSetInUs) return AVERROR(EINVAL);
   const AVStream& sound = *mpSource->streams[audio.front()];
   return ZudSeekFrame(mpSource, sound.index, av_rescale_q(target, kMicroseconds, sound.time_base),
                       AVSEEK_FLAG_BACKWARD);
