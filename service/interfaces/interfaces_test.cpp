@@ -325,5 +325,29 @@ TEST_F(Interfaces, OnlyAUserSendsACommentAndItStays) {
             R"({"result":[]})");
 }
 
+TEST_F(Interfaces, AFilmKeepsTheCommentsThatWereWrittenUnderItsFormerId) {
+  create_directory(mFilms / "Show");
+  for (const char* name : {"holiday.mp4", "at sea.mp4", "Show/1.mp4", "Show/2.mp4"})
+    copy_file(support::mediaFile(), mFilms / name);
+  const struct {
+    std::string film, formerId;
+  } cases[] = {{"holiday", "holiday"},
+               {"at sea", "V" + md5Text("at sea.mp4").substr(0, 16)},
+               {"Show", "V" + md5Text("Show/1.mp4").substr(0, 16)}};
+  const Account ann = mService->viewers().signIn("Ann");
+  for (const auto& c : cases) {
+    mService->viewers().addComment(c.formerId, {0, ann.id, "before", 1000, ""});
+    const std::string id = idOf(c.film);
+    const std::string vid = R"({"vid":")" + id + R"(",)";
+    EXPECT_NE(id, c.formerId);
+    comments("send", vid + R"("playat":1000,"content":"after"})", ann.stoken());
+    const Json::Value list = comments("list", vid + R"("mat":0,"mcount":1})")["data"]["result"];
+    ASSERT_EQ(list.size(), 2u) << c.film;
+    EXPECT_EQ(list[0]["content"], "before");
+    EXPECT_EQ(list[1]["content"], "after");
+    EXPECT_NE(list[0]["id"], list[1]["id"]);
+  }
+}
+
 }  // namespace
 }  // namespace service
