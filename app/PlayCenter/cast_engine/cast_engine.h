@@ -130,6 +130,9 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
 
   void loadLastProjInfo();
   void startFileServer();
+  // "" without a network or a free port.
+  QString fileServerAddress() const;
+  bool isFromHere(const QString& url) const;
   void p_configVantor();
   void initStack();
   void stopStack();

@@ -35,6 +35,9 @@ bool MXCoreMultiScreevIzudirInternal::startPlayWithURL(const QString& url,
 }
 
 void MXCoreMultiScreevIzudirInternal::retryPlay() {
+  const QString server = fileServerAddress();  // another than before, after a change of network
+  if (!server.isEmpty() && isFromHere(lastOriUrl))
+    lastOriUrl = server + "/" + lastOriUrl.section('/', 3);
   if (startProjection({.position = mCast.position, .total = mCast.total, .isRetryProj = true})) {
     return;
   }
@@ -203,8 +206,7 @@ void MXCoreMultiScreevIzudirInternal::stopEx(bool stopRenderer) {
 
 // It would play on until its buffer is empty. A film from elsewhere goes on.
 void MXCoreMultiScreevIzudirInternal::quit() {
-  const bool isFromHere = QUrl(curPlayingUrl).host() == MXCoreWirelessUtility::getIPAddress();
-  if (!mMayRendererPlay || !isFromHere) return;
+  if (!mMayRendererPlay || !isFromHere(curPlayingUrl)) return;
   leaveRenderer();
   deInit();
   const auto left = std::make_shared<std::promise<void>>();

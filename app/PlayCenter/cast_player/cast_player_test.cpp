@@ -401,6 +401,17 @@ TEST_F(Cast, ARendererThatNeverSaysStoppedIsLeftAloneAfterTheLastVideo) {
   EXPECT_THAT(tv.actions(), testing::Not(testing::Contains(testing::StartsWith("Stop"))));
 }
 
+TEST_F(Cast, ARetryNamesTheAddressThatThisMachineHasByNow) {
+  const support::TempFolder folder;
+  ASSERT_TRUE(WriteWholeFile(folder / "film.mp4", "film"));
+  const QString url = player.getHttpFileUrl((folder / "film.mp4").c_str());
+  const QString before = "http://192.0.2.1:" + url.section(':', 2);
+  player.playWithUrl(before, {{"type", "dlna"}, {"uuid", tv.udn().c_str()}}, {}, 0, 100, nullptr);
+  ASSERT_TRUE(got(tv, "SetAVTransportURI InstanceID=0 CurrentURI=" + before.toStdString()));
+  player.wirelessRetryPlay();
+  EXPECT_TRUE(got(tv, "SetAVTransportURI InstanceID=0 CurrentURI=" + url.toStdString()));
+}
+
 TEST_F(Cast, ARendererIsStoppedWhenAnotherTakesOver) {
   const ScriptedRenderer other(ssdpPort(), "Television", "Xiaomi");
   ASSERT_TRUE(isListed(other));
