@@ -26,7 +26,7 @@ void MXCoreMultiScreevIzudirInternal::p_keepConnect() {
         asking<int64_t>(mCast.positionQuestion, [this](int64_t time) { positionAnswered(time); }),
         nullptr);
   }
-  if (mayAsk(mCast.stateQuestion)) {
+  if (mayAsk(mCast.stateQuestion) && mayAsk(mCast.command)) {
     player->getTransportState(
         asking<QString>(mCast.stateQuestion,
                         [this](const QString& answer) { transportStateAnswered(answer); }),

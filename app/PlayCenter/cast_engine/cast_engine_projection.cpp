@@ -169,14 +169,16 @@ void MXCoreMultiScreevIzudirInternal::play() {
   if (mCast.state == kPlaying || !mCast.isGetSetAVUrlResult) return;
   mCast.airPlaying = true;
   mCast.state = kPlaying;
-  player->play(nullptr, nullptr);
+  mCast.stateQuestion = {};  // its answer would be older than the command
+  player->play(asking<>(mCast.command, [] {}), nullptr);
 }
 
 void MXCoreMultiScreevIzudirInternal::pause() {
   if (mCast.state == kPaused || mCast.state == kStopped) return;
   mCast.airPlaying = true;
   mCast.state = kPaused;
-  player->pause(nullptr, nullptr);
+  mCast.stateQuestion = {};
+  player->pause(asking<>(mCast.command, [] {}), nullptr);
 }
 
 void MXCoreMultiScreevIzudirInternal::seekTo(double seconds) {

@@ -412,6 +412,26 @@ TEST_F(Cast, ARetryNamesTheAddressThatThisMachineHasByNow) {
   EXPECT_TRUE(got(tv, "SetAVTransportURI InstanceID=0 CurrentURI=" + url.toStdString()));
 }
 
+TEST_F(Cast, AnAnswerFromBeforeThePauseDoesNotEndIt) {
+  playAt(42);
+  const auto isAsked = std::make_shared<std::atomic<int>>();
+  const auto isPaused = std::make_shared<std::atomic<bool>>();
+  tv.server().serve("/AVTransport/control", [=](const support::HttpRequest& request) {
+    if (request.body.find(":GetTransportInfo") == std::string::npos)
+      return support::soapAnswer("Pause", "");
+    const std::string state = *isPaused ? "PAUSED_PLAYBACK" : "PLAYING";
+    ++*isAsked;
+    for (int waited = 0; !*isPaused && waited < 3000; ++waited) std::this_thread::sleep_for(10ms);
+    return support::soapAnswer("GetTransportInfo",
+                               "<CurrentTransportState>" + state + "</CurrentTransportState>");
+  });
+  ASSERT_TRUE(runUntil([&] { return *isAsked == 1; }));
+  player.pause();
+  *isPaused = true;
+  EXPECT_TRUE(runUntil([&] { return !player.isPausing() || *isAsked > 3; }));
+  EXPECT_TRUE(player.isPausing());
+}
+
 TEST_F(Cast, ARendererIsStoppedWhenAnotherTakesOver) {
   const ScriptedRenderer other(ssdpPort(), "Television", "Xiaomi");
   ASSERT_TRUE(isListed(other));
