@@ -200,7 +200,8 @@ MXCoreMultiScreenDevice* MXCoreMultiScreevIzudirInternal::getMultiScreenDevByUui
 void MXCoreMultiScreevIzudirInternal::updateDlnaDevList(const QString& addedUuid) {
   if (switches().isAutoDetectWifi()) lastAddedWifiSsid = getWifiSSID();
   dlnaList.clear();
-  for (const ClientObject& client : player->getClients()) {
+  for (ClientObject& client : player->getClients()) {
+    client.name = client.name.simplified();  // some have line breaks
     if (client.name.isEmpty() || client.uuid.isEmpty()) continue;
     dlnaList.append(MXCoreMultiScreenDevice::createDevice(client));
     dlnaList.last().deviceFullName = client.name;
