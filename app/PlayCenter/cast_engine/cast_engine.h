@@ -117,7 +117,10 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
     int32_t stoppedCount = 0;  // answers in a row
     Question positionQuestion = {};
     Question stateQuestion = {};
+    Question addressQuestion = {};
     Question command = {};
+    // Empty until the renderer tells one; the present time while it doesn't play.
+    std::optional<Clock::time_point> lastPositionTime = {};
     Clock::time_point lastGetStateTime = {};
     Clock::time_point firstPlayingStateTime = {};
     Clock::time_point lastTimeUnderWay = {};  // or still followed at its end
@@ -159,6 +162,7 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   void positionAnswered(int64_t milliseconds);
   void transportStateAnswered(const QString& transportState);
   void playingAnswered();
+  void addressAnswered(const QString& url);
   void stoppedAnswered();
   bool isOldPosition(int64_t milliseconds);
   void repeatDroppedStartSeek();

@@ -124,7 +124,7 @@ class Cast : public testing::Test {
 
   service::LocalService service;
   support::ScopedVariable address{"MIRVO_SERVICE", service.baseAddress()};
-  ScriptedRenderer tv{ssdpPort(), "Tom &amp; Jerry"};
+  ScriptedRenderer tv{ssdpPort(), "\n  Tom &amp;\n  Jerry\n"};
   Engine& engine = (setConnected(true), *Engine::shardeInstance());
   MXCoreWirelessPlayer player;
   Listener listener;
@@ -161,6 +161,12 @@ const struct Course {
      [](Cast& t) {
        t.playAt(94);
        t.tv.set("TransportState", "STOPPED");
+     },
+     "prepare start", Overlay::kFailed, "req req_succ succ succ_ex succ_play"},
+    {"IsSwitchedOffAndOn",
+     [](Cast& t) {
+       t.playAt(50);
+       t.tv.set("TransportState", "NO_MEDIA_PRESENT");
      },
      "prepare start", Overlay::kFailed, "req req_succ succ succ_ex succ_play"},
     {"StopsAtTheEnd",
@@ -401,15 +407,16 @@ TEST_F(Cast, ARendererThatNeverSaysStoppedIsLeftAloneAfterTheLastVideo) {
   EXPECT_THAT(tv.actions(), testing::Not(testing::Contains(testing::StartsWith("Stop"))));
 }
 
-TEST_F(Cast, ARetryNamesTheAddressThatThisMachineHasByNow) {
-  const support::TempFolder folder;
-  ASSERT_TRUE(WriteWholeFile(folder / "film.mp4", "film"));
-  const QString url = player.getHttpFileUrl((folder / "film.mp4").c_str());
-  const QString before = "http://192.0.2.1:" + url.section(':', 2);
-  player.playWithUrl(before, {{"type", "dlna"}, {"uuid", tv.udn().c_str()}}, {}, 0, 100, nullptr);
-  ASSERT_TRUE(got(tv, "SetAVTransportURI InstanceID=0 CurrentURI=" + before.toStdString()));
-  player.wirelessRetryPlay();
-  EXPECT_TRUE(got(tv, "SetAVTransportURI InstanceID=0 CurrentURI=" + url.toStdString()));
+TEST_F(Cast, WhatSomebodyElseCastsToTheRendererEndsOursAndPlaysOn) {
+  playAt(99);
+  tv.set("URI", "http://phone/film");
+  EXPECT_TRUE(
+      runUntil([&] { return skipped += 1s, player.view()->curViewMode() == Overlay::kFailed; }));
+  player.view()->stopButton->click();
+  cast(tv, 0, "later");
+  EXPECT_TRUE(got(tv, "SetAVTransportURI InstanceID=0 CurrentURI=http://films/later"));
+  EXPECT_THAT(tv.actions(), testing::Not(testing::Contains(testing::StartsWith("Stop"))));
+  EXPECT_THAT(listener.events, testing::Not(testing::Contains("end")));
 }
 
 TEST_F(Cast, AnAnswerFromBeforeThePauseDoesNotEndIt) {
@@ -430,6 +437,17 @@ TEST_F(Cast, AnAnswerFromBeforeThePauseDoesNotEndIt) {
   *isPaused = true;
   EXPECT_TRUE(runUntil([&] { return !player.isPausing() || *isAsked > 3; }));
   EXPECT_TRUE(player.isPausing());
+}
+
+TEST_F(Cast, ARetryNamesTheAddressThatThisMachineHasByNow) {
+  const support::TempFolder folder;
+  ASSERT_TRUE(WriteWholeFile(folder / "film.mp4", "film"));
+  const QString url = player.getHttpFileUrl((folder / "film.mp4").c_str());
+  const QString before = "http://192.0.2.1:" + url.section(':', 2);
+  player.playWithUrl(before, {{"type", "dlna"}, {"uuid", tv.udn().c_str()}}, {}, 0, 100, nullptr);
+  ASSERT_TRUE(got(tv, "SetAVTransportURI InstanceID=0 CurrentURI=" + before.toStdString()));
+  player.wirelessRetryPlay();
+  EXPECT_TRUE(got(tv, "SetAVTransportURI InstanceID=0 CurrentURI=" + url.toStdString()));
 }
 
 TEST_F(Cast, ARendererIsStoppedWhenAnotherTakesOver) {
@@ -459,7 +477,7 @@ TEST_F(Cast, AnOpenPanelTakesLateArrivalsAndMarksThoseThatLeft) {
   row()->itemButton->click();
   tv.server().serve("/description.xml", support::HttpReply{.status = 404});
   ASSERT_TRUE(runUntil([&] { return tv.sayByebye(), row()->devItem->isOffline; }));
-  EXPECT_EQ(row()->itemButton->text(), "Tom & Jerry （不在范围内）");
+  EXPECT_EQ(row()->itemButton->text(), "Tom & Jerry（不在范围内）");
   row()->itemButton->click();
   EXPECT_EQ(listener.events, QStringList{tv.udn().c_str()});
   EXPECT_TRUE(panel.listTitleView->refreshButton->isHidden()) << "it searches";
