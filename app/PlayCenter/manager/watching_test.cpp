@@ -229,6 +229,7 @@ TEST_F(Watching, ASwitchDuringACastSendsOnlyTheNewStream) {
   const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
   ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
   ASSERT_TRUE(open(kFilm));
+  bar->barrageButton->click();
   manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
   ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
 
@@ -236,6 +237,8 @@ TEST_F(Watching, ASwitchDuringACastSendsOnlyTheNewStream) {
   ASSERT_TRUE(eventually([&] { return addresses().size() > 1; }));
   EXPECT_THAT(addresses()[1], testing::HasSubstr(std::string(kFilm) + "en"));
   cast->view()->stopButton->click();
+  EXPECT_EQ(manager.playerWC()->playerRootLayerController()->isDisplayDM(),
+            bar->barrageButton->isChecked());
 }
 
 TEST_F(Watching, AFailedStartKeepsThePositionAndItsRetryPlays) {
