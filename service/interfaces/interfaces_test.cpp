@@ -308,6 +308,19 @@ TEST_F(Interfaces, EachViewerHasAHistoryWithOneEntryForAShow) {
   EXPECT_EQ(playLog("get", {{"nlid", "device"}})["results"][0]["videoid"], samples::kPlainFilm);
 }
 
+TEST_F(Interfaces, AFilmStandsOnceInTheHistoryAlsoUnderItsFormerId) {
+  copy_file(support::mediaFile(), mFilms / "holiday.mp4");
+  const std::string id = idOf("holiday");
+  const auto history = [&] { return playLog("get", {{"nlid", "device"}})["results"]; };
+  mService->viewers().addPlay(guestOn("device"), {"holiday", "", "", 1000, 0, 0, ""});
+  EXPECT_EQ(history()[0]["videoid"], id) << "the client doesn't know it for the film that it plays";
+  playLog("push", {{"nlid", "device"}, {"v", id}, {"po", "2000"}});
+  ASSERT_EQ(history().size(), 1u);
+  EXPECT_EQ(history()[0]["point"], 2);
+  playLog("delete", {{"nlid", "device"}, {"v", id}});
+  EXPECT_EQ(history().size(), 0u);
+}
+
 TEST_F(Interfaces, OnlyAUserSendsACommentAndItStays) {
   const Account ann = mService->viewers().signIn("Ann");
   const std::string comment = R"({"vid":"sampleFilm1","playat":1000,"content":"a + b"})";
