@@ -152,6 +152,7 @@ void MXCoreMultiScreevIzudirInternal::wirelessPlayerPauseEvent() {
 void MXCoreMultiScreevIzudirInternal::wirelessPlayerStopEvent() {
   positionTimer.stop();
   if (std::exchange(mCast.state, kStopped) == kStopped) return;
+  mCast.airPlaying = false;
   const bool isAtEnd =
       !lastProjVid.isEmpty() && std::round(mCast.position) >= std::round(mCast.total) - kEndMargin;
   const bool isLive = projPage == "liveplayer";
@@ -162,6 +163,5 @@ void MXCoreMultiScreevIzudirInternal::wirelessPlayerStopEvent() {
 
 void MXCoreMultiScreevIzudirInternal::p_sendWirelessPlayerErrorEvent() {
   positionTimer.stop();
-  mCast.airPlaying = false;
   sendError(MXCoreWirelessPlayerDelegate::kNetworkChanged);
 }

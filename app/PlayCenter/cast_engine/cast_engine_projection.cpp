@@ -162,6 +162,7 @@ void MXCoreMultiScreevIzudirInternal::beginPlayEvent() {
 }
 
 void MXCoreMultiScreevIzudirInternal::sendError(MXCoreWirelessPlayerDelegate::ErrorCode code) {
+  mCast.airPlaying = false;
   if (delegateAnswers(Message::Error)) delegate->wirelessPlayerError(this, code);
 }
 
