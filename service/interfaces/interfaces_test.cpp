@@ -317,7 +317,7 @@ TEST_F(Interfaces, AFilmStandsOnceInTheHistoryAlsoUnderItsFormerId) {
   playLog("push", {{"nlid", "device"}, {"v", id}, {"po", "2000"}});
   ASSERT_EQ(history().size(), 1u);
   EXPECT_EQ(history()[0]["point"], 2);
-  playLog("delete", {{"nlid", "device"}, {"v", id}});
+  playLog("delete", {{"nlid", "device"}, {"v", "holiday"}});
   EXPECT_EQ(history().size(), 0u);
 }
 

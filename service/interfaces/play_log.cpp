@@ -84,10 +84,12 @@ Answer pushPlay(const Question& question) {
 Answer deletePlay(const Question& question) {
   const std::string viewer = viewerOf(question);
   if (viewer.empty()) return jsonAnswer(outcome(false));
+  const auto present = [&](const Play& play) { return question.present(play).value_or(play); };
+  const Play meant =
+      present({question.parameter("v"), question.parameter("shid"), "", 0, 0, 0, ""});
   question.viewers.removePlays(viewer, [&](const Play& stored) {
-    const Play play = question.present(stored).value_or(stored);
-    return play.videoId == question.parameter("v") ||
-           (!play.showId.empty() && play.showId == question.parameter("shid"));
+    const Play play = present(stored);
+    return play.videoId == meant.videoId || (!play.showId.empty() && play.showId == meant.showId);
   });
   return jsonAnswer(outcome(true));
 }

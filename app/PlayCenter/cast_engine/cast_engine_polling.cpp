@@ -15,6 +15,7 @@ constexpr std::chrono::seconds kSettlingTime{20};
 // second all the same, it would soon hold up what the viewer asks of another renderer.
 constexpr std::chrono::seconds kPatience{10};
 
+// Without a position for so long, a renderer that plays may be playing something else.
 constexpr std::chrono::seconds kPositionMissed{5};
 
 constexpr double kLongestStartNotSought = 10'000;  // milliseconds
