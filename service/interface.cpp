@@ -3,6 +3,7 @@
 #include <json/json.h>
 
 #include <algorithm>
+#include <set>
 #include <sstream>
 
 #include "common/osal/ascii_text.h"
@@ -43,6 +44,25 @@ std::string Question::cookie(const std::string& name) const {
 const Catalogue& Question::catalogue() const {
   if (!heldCatalogue) heldCatalogue = films.catalogue();
   return *heldCatalogue;
+}
+
+std::optional<Play> Question::present(Play play) const {
+  const auto entry = catalogue().find(play.videoId);
+  if (!entry) return std::nullopt;
+  play.videoId = entry->video.id;
+  play.showId = entry->title.isShow ? entry->title.id : "";
+  return play;
+}
+
+std::vector<Play> Question::plays(const std::string& viewer) const {
+  std::vector<Play> plays;
+  std::set<std::string> listed;
+  for (const Play& stored : viewers.plays(viewer)) {
+    const auto play = present(stored);
+    if (play && listed.insert(play->showId.empty() ? play->videoId : play->showId).second)
+      plays.push_back(*play);
+  }
+  return plays;
 }
 
 Answer jsonAnswer(const Json::Value& value, const std::string& type) {

@@ -42,6 +42,11 @@ struct Question {
   // The same one throughout the answer, so that entries stay valid.
   const Catalogue& catalogue() const;
   mutable std::shared_ptr<const Catalogue> heldCatalogue = {};
+
+  // The user's films have had other ids. This has those of today, if the film is still there.
+  std::optional<Play> present(Play play) const;
+  // What is still there, with one entry for a video or show.
+  std::vector<Play> plays(const std::string& viewer) const;
 };
 
 struct Answer {

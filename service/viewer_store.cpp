@@ -120,25 +120,26 @@ void ViewerStore::removePlays(const std::string& viewer,
   });
 }
 
-std::vector<Comment> ViewerStore::comments(const std::string& videoId) const {
+std::vector<Comment> ViewerStore::comments(const std::vector<std::string>& videoIds) const {
   std::vector<Comment> comments;
-  for (const Json::Value& each : read("comments", videoId)) {
-    comments.push_back({each["id"].asInt64(), each["user"].asString(), each["text"].asString(),
-                        each["at"].asInt64(), each["properties"].asString()});
+  for (const std::string& videoId : videoIds) {
+    for (const Json::Value& each : read("comments", videoId)) {
+      comments.push_back({kFirstCommentId + std::ssize(comments), each["user"].asString(),
+                          each["text"].asString(), each["at"].asInt64(),
+                          each["properties"].asString()});
+    }
   }
   return comments;
 }
 
 void ViewerStore::addComment(const std::string& videoId, const Comment& comment) {
   change([&](Json::Value& content) {
-    Json::Value& comments = content["comments"][videoId];
     Json::Value value;
-    value["id"] = kFirstCommentId + comments.size();
     value["user"] = comment.userId;
     value["text"] = comment.text;
     value["at"] = comment.milliseconds;
     value["properties"] = comment.properties;
-    comments.append(value);
+    content["comments"][videoId].append(value);
   });
 }
 

@@ -67,8 +67,8 @@ class ViewerStore {
   void addPlay(const std::string& viewer, const Play& play);
   void removePlays(const std::string& viewer, const std::function<bool(const Play&)>& isMeant);
 
-  std::vector<Comment> comments(const std::string& videoId) const;
-  // Gives it its id.
+  // Under all the ids that a video has had, the oldest first, so that comments keep their own ids.
+  std::vector<Comment> comments(const std::vector<std::string>& videoIds) const;
   void addComment(const std::string& videoId, const Comment& comment);
 
  private:

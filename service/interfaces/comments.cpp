@@ -39,8 +39,19 @@ Answer wrapped(int code, const Json::Value& data = Json::objectValue) {
   return gatewayAnswer(outer);
 }
 
+// The user's films once went by their files' names and places.
+std::vector<std::string> idsOf(const Catalogue& catalogue, const Video& video) {
+  std::vector<std::string> ids;
+  for (const std::string& id : {video.file.stem().native(), video.pathId, video.id}) {
+    const auto named = catalogue.find(id);
+    if (named && &named->video == &video) ids.push_back(id);
+  }
+  return ids;
+}
+
 std::vector<Comment> commentsOn(const Question& question, const Entry& entry) {
-  std::vector<Comment> comments = question.viewers.comments(entry.video.id);
+  std::vector<Comment> comments =
+      question.viewers.comments(idsOf(question.catalogue(), entry.video));
   if (entry.title.isOwn()) return comments;
   const int64_t length = question.films.milliseconds(entry);
   const int64_t start = numberOf(entry.video.id);

@@ -75,8 +75,8 @@ Titles PageMaker::newestOwn() const {
     viewer = guestOn(jsonObject(mQuestion.parameter("systemInfo"))["ztdid"].asString());
   }
   std::set<std::string> seen;
-  for (const Play& play : mQuestion.viewers.plays(viewer)) {
-    if (const auto entry = mQuestion.catalogue().find(play.videoId)) seen.insert(entry->title.id);
+  for (const Play& play : mQuestion.plays(viewer)) {
+    seen.insert(mQuestion.catalogue().find(play.videoId)->title.id);
   }
   Titles titles = channel(kOwnChannel);
   std::ranges::stable_sort(titles, std::greater(), [&](const Title* title) {
@@ -101,9 +101,9 @@ Titles PageMaker::featured() const {
 // A guest's are known only to the client, which fills the component itself.
 Json::Value PageMaker::followedShows(const Category& category) const {
   Json::Value items(Json::arrayValue);
-  for (const Play& play : mQuestion.viewers.plays(mQuestion.parameter("userId"))) {
+  for (const Play& play : mQuestion.plays(mQuestion.parameter("userId"))) {
     const auto entry = mQuestion.catalogue().find(play.videoId);
-    if (!entry || !entry->title.isShow || items.size() == kLine) continue;
+    if (play.showId.empty() || items.size() == kLine) continue;
     const int64_t length = std::max<int64_t>(mQuestion.films.milliseconds(*entry), 1);
     Json::Value& item = items.append(itemOf(mQuestion, entry->title, kWide));
     item["subtitle"] = nameWithin(entry->title, entry->video) + " 看至" +

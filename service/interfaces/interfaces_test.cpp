@@ -308,6 +308,19 @@ TEST_F(Interfaces, EachViewerHasAHistoryWithOneEntryForAShow) {
   EXPECT_EQ(playLog("get", {{"nlid", "device"}})["results"][0]["videoid"], samples::kPlainFilm);
 }
 
+TEST_F(Interfaces, AFilmStandsOnceInTheHistoryAlsoUnderItsFormerId) {
+  copy_file(support::mediaFile(), mFilms / "holiday.mp4");
+  const std::string id = idOf("holiday");
+  const auto history = [&] { return playLog("get", {{"nlid", "device"}})["results"]; };
+  mService->viewers().addPlay(guestOn("device"), {"holiday", "", "", 1000, 0, 0, ""});
+  EXPECT_EQ(history()[0]["videoid"], id) << "the client doesn't know it for the film that it plays";
+  playLog("push", {{"nlid", "device"}, {"v", id}, {"po", "2000"}});
+  ASSERT_EQ(history().size(), 1u);
+  EXPECT_EQ(history()[0]["point"], 2);
+  playLog("delete", {{"nlid", "device"}, {"v", "holiday"}});
+  EXPECT_EQ(history().size(), 0u);
+}
+
 TEST_F(Interfaces, OnlyAUserSendsACommentAndItStays) {
   const Account ann = mService->viewers().signIn("Ann");
   const std::string comment = R"({"vid":"sampleFilm1","playat":1000,"content":"a + b"})";
@@ -323,6 +336,30 @@ TEST_F(Interfaces, OnlyAUserSendsACommentAndItStays) {
   EXPECT_EQ(list[1]["playat"], 3000);
   EXPECT_EQ(jsonText(comments("list", R"({"vid":"sampleFilm1","mat":1,"mcount":1})")["data"]),
             R"({"result":[]})");
+}
+
+TEST_F(Interfaces, AFilmKeepsTheCommentsThatWereWrittenUnderItsFormerId) {
+  create_directory(mFilms / "Show");
+  for (const char* name : {"holiday.mp4", "at sea.mp4", "Show/1.mp4", "Show/2.mp4"})
+    copy_file(support::mediaFile(), mFilms / name);
+  const struct {
+    std::string film, formerId;
+  } cases[] = {{"holiday", "holiday"},
+               {"at sea", "V" + md5Text("at sea.mp4").substr(0, 16)},
+               {"Show", "V" + md5Text("Show/1.mp4").substr(0, 16)}};
+  const Account ann = mService->viewers().signIn("Ann");
+  for (const auto& c : cases) {
+    mService->viewers().addComment(c.formerId, {0, ann.id, "before", 1000, ""});
+    const std::string id = idOf(c.film);
+    const std::string vid = R"({"vid":")" + id + R"(",)";
+    EXPECT_NE(id, c.formerId);
+    comments("send", vid + R"("playat":1000,"content":"after"})", ann.stoken());
+    const Json::Value list = comments("list", vid + R"("mat":0,"mcount":1})")["data"]["result"];
+    ASSERT_EQ(list.size(), 2u) << c.film;
+    EXPECT_EQ(list[0]["content"], "before");
+    EXPECT_EQ(list[1]["content"], "after");
+    EXPECT_NE(list[0]["id"], list[1]["id"]);
+  }
 }
 
 }  // namespace

@@ -59,11 +59,11 @@ Answer listPlays(const Question& question) {
   const std::string viewer = viewerOf(question);
   Json::Value answer = outcome(!viewer.empty());
   answer["results"] = Json::arrayValue;
-  const std::vector<Play> plays = question.viewers.plays(viewer);
+  const std::vector<Play> plays = question.plays(viewer);
   for (const Play& play :
        pageOf(plays, question.number("pg", 1), question.number("pz", kUsualCount))) {
-    const auto entry = question.catalogue().find(play.videoId);
-    if (entry) answer["results"].append(describe(question, play, *entry));
+    answer["results"].append(
+        describe(question, play, question.catalogue().find(play.videoId).value()));
   }
   return jsonAnswer(answer);
 }
@@ -84,9 +84,12 @@ Answer pushPlay(const Question& question) {
 Answer deletePlay(const Question& question) {
   const std::string viewer = viewerOf(question);
   if (viewer.empty()) return jsonAnswer(outcome(false));
-  question.viewers.removePlays(viewer, [&](const Play& play) {
-    return play.videoId == question.parameter("v") ||
-           (!play.showId.empty() && play.showId == question.parameter("shid"));
+  const auto present = [&](const Play& play) { return question.present(play).value_or(play); };
+  const Play meant =
+      present({question.parameter("v"), question.parameter("shid"), "", 0, 0, 0, ""});
+  question.viewers.removePlays(viewer, [&](const Play& stored) {
+    const Play play = present(stored);
+    return play.videoId == meant.videoId || (!play.showId.empty() && play.showId == meant.showId);
   });
   return jsonAnswer(outcome(true));
 }

@@ -65,7 +65,7 @@ void Tour::comment() {
   mViewer.enter("What a view");
   mViewer.await("the service has the comment", [&] {
     return std::ranges::any_of(
-        mStage.service().viewers().comments(mEpisodes[0]),
+        mStage.service().viewers().comments({mEpisodes[0]}),
         [&](const auto& each) { return each.text == "What a view" && each.userId == mAccount.id; });
   });
   mViewer.screen.press("Escape");

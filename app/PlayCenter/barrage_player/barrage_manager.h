@@ -2,6 +2,7 @@
 
 #include <QObject>
 
+#include <functional>
 #include <memory>
 
 #include "app/PlayCenter/barrage_engine/barrage_descriptor.h"
@@ -53,6 +54,9 @@ class MVBarrageManager : public QObject {
   std::optional<BarrageDescriptor> createDanmukuWithDict(const QVariantMap& dict) const;
   static QColor colorWithHexStr(QStringView text);
   static int64_t minuteToRequestDMListAtSecond(int64_t second);
+
+  // Gets the text of a comment that the service has not taken.
+  std::function<void(const QString& contents)> onUnsent;
 
  private:
   QWidget* gpBarrageView();

@@ -123,8 +123,9 @@ void MVBarrageManager::submitDmInfoAtSecond(int64_t second, const QString& conte
   request.properties =
       properties.isEmpty() ? "" : MVBarrageUtil::jsonStringFromDictionary(properties);
   const int64_t sentTime = MVBarrageClock::timeForUserDeviceByMillisecond();
-  dmService().sendDMInfo(request, [this, sentTime](const BarrageError& error) {
+  dmService().sendDMInfo(request, [this, sentTime, contents](const BarrageError& error) {
     if (error) reportError("mvmac_barrage_send_error", error, kSendFailure);
+    if (error && onUnsent) onUnsent(contents);
     didSendDMWithResult(error, sentTime);
     qDebug("sendDMInfo");
   });

@@ -188,6 +188,10 @@ QString BarrageSendView::barrageStr() const { return barrageTextField->text(); }
 
 void BarrageSendView::cleanBarrageEdit() { barrageTextField->clear(); }
 
+void BarrageSendView::takeBack(const QString& text) {
+  if (barrageStr().isEmpty()) barrageTextField->setText(text);
+}
+
 int BarrageSendView::posIndex(const QAbstractButton* button) const {
   return indexIn(posArray, button);
 }

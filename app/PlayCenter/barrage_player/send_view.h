@@ -21,6 +21,8 @@ class BarrageSendView : public QWidget {
   void activeEditing();
   QString barrageStr() const;
   void cleanBarrageEdit();
+  // For another try, unless the viewer writes something else by now.
+  void takeBack(const QString& text);
   int posIndex(const QAbstractButton* button) const;
   int colorIndex(const QAbstractButton* button) const;
   qint64 posValue() const;

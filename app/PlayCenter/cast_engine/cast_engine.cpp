@@ -9,6 +9,7 @@
 #include "app/PlayCenter/cast_support/vantor_manager.h"
 #include "app/PlayCenter/cast_support/wifi_dev_manager.h"
 #include "app/PlayCenter/cast_support/wireless_utility.h"
+#include "multiscreen/core/file_server.h"
 #include "sdk/kit/notifications.h"
 #include "sdk/support/reachability.h"
 #include "sdk/values/safe_value.h"
@@ -70,12 +71,22 @@ void MXCoreMultiScreevIzudirInternal::startFileServer() {
 }
 
 QString MXCoreMultiScreevIzudirInternal::getHttpFileUrl(const QString& path) {
-  const QString address = MXCoreWirelessUtility::getIPAddress();
-  if (address.isNull()) return {};
+  if (MXCoreWirelessUtility::getIPAddress().isNull()) return {};
   startFileServer();
-  if (httpServerPort == 0) return {};
-  return "http://" + address + ":" + QString::number(httpServerPort) +
-         player->convertHttpFileName(path);
+  const QString server = fileServerAddress();
+  return server.isEmpty() ? QString() : server + player->convertHttpFileName(path);
+}
+
+QString MXCoreMultiScreevIzudirInternal::fileServerAddress() const {
+  const QString address = MXCoreWirelessUtility::getIPAddress();
+  if (address.isNull() || httpServerPort == 0) return "";
+  return "http://" + address + ":" + QString::number(httpServerPort);
+}
+
+// Also by an address that this machine had in another network.
+bool MXCoreMultiScreevIzudirInternal::isFromHere(const QString& url) const {
+  return url.section('/', 2).contains(":" + QString::number(httpServerPort) +
+                                      multiscreen::kFilesFolder.data());
 }
 
 void MXCoreMultiScreevIzudirInternal::p_configVantor() {
@@ -189,7 +200,8 @@ MXCoreMultiScreenDevice* MXCoreMultiScreevIzudirInternal::getMultiScreenDevByUui
 void MXCoreMultiScreevIzudirInternal::updateDlnaDevList(const QString& addedUuid) {
   if (switches().isAutoDetectWifi()) lastAddedWifiSsid = getWifiSSID();
   dlnaList.clear();
-  for (const ClientObject& client : player->getClients()) {
+  for (ClientObject& client : player->getClients()) {
+    client.name = client.name.simplified();  // some have line breaks
     if (client.name.isEmpty() || client.uuid.isEmpty()) continue;
     dlnaList.append(MXCoreMultiScreenDevice::createDevice(client));
     dlnaList.last().deviceFullName = client.name;

@@ -96,7 +96,7 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
     std::function<void()> next = {};  // starts the latest projection
   };
 
-  // What the polling asks each second, unless its last request is still under way.
+  // What the polling asks each second, unless its last request is still under way. Also a command.
   struct Question {
     std::weak_ptr<void> request = {};  // expires with it, also when no answer comes
     Clock::time_point askedAt = {};
@@ -117,6 +117,10 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
     int32_t stoppedCount = 0;  // answers in a row
     Question positionQuestion = {};
     Question stateQuestion = {};
+    Question addressQuestion = {};
+    Question command = {};
+    // Empty until the renderer tells one; the present time while it doesn't play.
+    std::optional<Clock::time_point> lastPositionTime = {};
     Clock::time_point lastGetStateTime = {};
     Clock::time_point firstPlayingStateTime = {};
     Clock::time_point lastTimeUnderWay = {};  // or still followed at its end
@@ -130,6 +134,9 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
 
   void loadLastProjInfo();
   void startFileServer();
+  // "" without a network or a free port.
+  QString fileServerAddress() const;
+  bool isFromHere(const QString& url) const;
   void p_configVantor();
   void initStack();
   void stopStack();
@@ -155,6 +162,7 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   void positionAnswered(int64_t milliseconds);
   void transportStateAnswered(const QString& transportState);
   void playingAnswered();
+  void addressAnswered(const QString& url);
   void stoppedAnswered();
   bool isOldPosition(int64_t milliseconds);
   void repeatDroppedStartSeek();
@@ -178,12 +186,16 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
     };
   }
 
-  // The same for a question of the polling.
-  template <class Value>
-  std::function<void(Value)> asking(Question& question, auto work) {
+  // The same for a question of the polling, unless it has been dropped or asked anew.
+  template <class... Value>
+  std::function<void(Value...)> asking(Question& question, auto work) {
     const auto request = std::make_shared<bool>();
-    question = {request, now()};
-    return [request, answered = onMain<Value>(work)](Value value) { answered(value); };
+    const Clock::time_point askedAt = now();
+    question = {request, askedAt};
+    const auto answered = onMain<Value...>([&question, askedAt, work](Value... value) {
+      if (question.askedAt == askedAt) work(value...);
+    });
+    return [request, answered](Value... value) { answered(value...); };
   }
 
   // And for the "Stop" and the address that begin a projection. Requests travel side by side and

@@ -15,6 +15,9 @@ constexpr std::chrono::seconds kSettlingTime{20};
 // second all the same, it would soon hold up what the viewer asks of another renderer.
 constexpr std::chrono::seconds kPatience{10};
 
+// Without a position for so long, a renderer that plays may be playing something else.
+constexpr std::chrono::seconds kPositionMissed{5};
+
 constexpr double kLongestStartNotSought = 10'000;  // milliseconds
 constexpr double kEndMargin = 5;                   // seconds
 
@@ -26,7 +29,8 @@ void MXCoreMultiScreevIzudirInternal::p_keepConnect() {
         asking<int64_t>(mCast.positionQuestion, [this](int64_t time) { positionAnswered(time); }),
         nullptr);
   }
-  if (mayAsk(mCast.stateQuestion)) {
+  if (mCast.state != kPlaying && mCast.lastPositionTime) mCast.lastPositionTime = now();
+  if (mayAsk(mCast.stateQuestion) && mayAsk(mCast.command)) {
     player->getTransportState(
         asking<QString>(mCast.stateQuestion,
                         [this](const QString& answer) { transportStateAnswered(answer); }),
@@ -49,6 +53,7 @@ bool MXCoreMultiScreevIzudirInternal::mayAsk(const Question& question) const {
 
 void MXCoreMultiScreevIzudirInternal::positionAnswered(int64_t milliseconds) {
   if (mCast.state == kStopped) return;
+  mCast.lastPositionTime = now();
   if (milliseconds > 0 && !isOldPosition(milliseconds)) {
     if (std::exchange(isNeedNotifyPlayingSuc, false)) notifyProjSucc();
     mCast.position = static_cast<double>(milliseconds) / 1000;
@@ -71,7 +76,8 @@ bool MXCoreMultiScreevIzudirInternal::isOldPosition(int64_t milliseconds) {
 
 void MXCoreMultiScreevIzudirInternal::transportStateAnswered(const QString& transportState) {
   mCast.lastGetStateTime = now();
-  if (transportState == "STOPPED") return stoppedAnswered();
+  // The second is said by a renderer that was switched off and on.
+  if (transportState == "STOPPED" || transportState == "NO_MEDIA_PRESENT") return stoppedAnswered();
   mCast.stoppedCount = 0;
   if (transportState == "PLAYING") playingAnswered();
   if (transportState == "PAUSED_PLAYBACK") wirelessPlayerPauseEvent();
@@ -85,6 +91,23 @@ void MXCoreMultiScreevIzudirInternal::playingAnswered() {
     firstSignOfPlay("STAT");
     mCast.isStartSeekInDoubt = !isLivePlaying;
   }
+  // The control point keeps back the position of any other video.
+  const bool isPositionMissing =
+      mCast.lastPositionTime && now() - *mCast.lastPositionTime > kPositionMissed;
+  if (!isPositionMissing || !mayAsk(mCast.addressQuestion)) return;
+  player->getCurrentURI(
+      asking<QString>(mCast.addressQuestion, [this](const QString& url) { addressAnswered(url); }),
+      nullptr);
+}
+
+// Somebody else casts to the renderer by now. What it plays is not ours to stop.
+void MXCoreMultiScreevIzudirInternal::addressAnswered(const QString& url) {
+  if (!url.startsWith("http") || url == curPlayingUrl) return;
+  mMayRendererPlay = false;
+  player->offerHttpFile({});
+  positionTimer.stop();
+  mCast.state = kStopped;
+  sendError(MXCoreWirelessPlayerDelegate::kStoppedEarly);
 }
 
 // Some renderers say PLAYING before they have opened the stream, and drop a seek until they have.
@@ -130,6 +153,7 @@ void MXCoreMultiScreevIzudirInternal::wirelessPlayerPauseEvent() {
 void MXCoreMultiScreevIzudirInternal::wirelessPlayerStopEvent() {
   positionTimer.stop();
   if (std::exchange(mCast.state, kStopped) == kStopped) return;
+  mCast.airPlaying = false;
   const bool isAtEnd =
       !lastProjVid.isEmpty() && std::round(mCast.position) >= std::round(mCast.total) - kEndMargin;
   const bool isLive = projPage == "liveplayer";
@@ -140,6 +164,5 @@ void MXCoreMultiScreevIzudirInternal::wirelessPlayerStopEvent() {
 
 void MXCoreMultiScreevIzudirInternal::p_sendWirelessPlayerErrorEvent() {
   positionTimer.stop();
-  mCast.airPlaying = false;
   sendError(MXCoreWirelessPlayerDelegate::kNetworkChanged);
 }

@@ -35,6 +35,9 @@ bool MXCoreMultiScreevIzudirInternal::startPlayWithURL(const QString& url,
 }
 
 void MXCoreMultiScreevIzudirInternal::retryPlay() {
+  const QString server = fileServerAddress();  // another than before, after a change of network
+  if (!server.isEmpty() && isFromHere(lastOriUrl))
+    lastOriUrl = server + "/" + lastOriUrl.section('/', 3);
   if (startProjection({.position = mCast.position, .total = mCast.total, .isRetryProj = true})) {
     return;
   }
@@ -159,6 +162,7 @@ void MXCoreMultiScreevIzudirInternal::beginPlayEvent() {
 }
 
 void MXCoreMultiScreevIzudirInternal::sendError(MXCoreWirelessPlayerDelegate::ErrorCode code) {
+  mCast.airPlaying = false;
   if (delegateAnswers(Message::Error)) delegate->wirelessPlayerError(this, code);
 }
 
@@ -166,14 +170,16 @@ void MXCoreMultiScreevIzudirInternal::play() {
   if (mCast.state == kPlaying || !mCast.isGetSetAVUrlResult) return;
   mCast.airPlaying = true;
   mCast.state = kPlaying;
-  player->play(nullptr, nullptr);
+  mCast.stateQuestion = {};  // its answer would be older than the command
+  player->play(asking<>(mCast.command, [] {}), nullptr);
 }
 
 void MXCoreMultiScreevIzudirInternal::pause() {
   if (mCast.state == kPaused || mCast.state == kStopped) return;
   mCast.airPlaying = true;
   mCast.state = kPaused;
-  player->pause(nullptr, nullptr);
+  mCast.stateQuestion = {};
+  player->pause(asking<>(mCast.command, [] {}), nullptr);
 }
 
 void MXCoreMultiScreevIzudirInternal::seekTo(double seconds) {
@@ -203,8 +209,7 @@ void MXCoreMultiScreevIzudirInternal::stopEx(bool stopRenderer) {
 
 // It would play on until its buffer is empty. A film from elsewhere goes on.
 void MXCoreMultiScreevIzudirInternal::quit() {
-  const bool isFromHere = QUrl(curPlayingUrl).host() == MXCoreWirelessUtility::getIPAddress();
-  if (!mMayRendererPlay || !isFromHere) return;
+  if (!mMayRendererPlay || !isFromHere(curPlayingUrl)) return;
   leaveRenderer();
   deInit();
   const auto left = std::make_shared<std::promise<void>>();

@@ -124,7 +124,7 @@ class Cast : public testing::Test {
 
   service::LocalService service;
   support::ScopedVariable address{"MIRVO_SERVICE", service.baseAddress()};
-  ScriptedRenderer tv{ssdpPort(), "Tom &amp; Jerry"};
+  ScriptedRenderer tv{ssdpPort(), "\n  Tom &amp;\n  Jerry\n"};
   Engine& engine = (setConnected(true), *Engine::shardeInstance());
   MXCoreWirelessPlayer player;
   Listener listener;
@@ -161,6 +161,12 @@ const struct Course {
      [](Cast& t) {
        t.playAt(94);
        t.tv.set("TransportState", "STOPPED");
+     },
+     "prepare start", Overlay::kFailed, "req req_succ succ succ_ex succ_play"},
+    {"IsSwitchedOffAndOn",
+     [](Cast& t) {
+       t.playAt(50);
+       t.tv.set("TransportState", "NO_MEDIA_PRESENT");
      },
      "prepare start", Overlay::kFailed, "req req_succ succ succ_ex succ_play"},
     {"StopsAtTheEnd",
@@ -401,6 +407,49 @@ TEST_F(Cast, ARendererThatNeverSaysStoppedIsLeftAloneAfterTheLastVideo) {
   EXPECT_THAT(tv.actions(), testing::Not(testing::Contains(testing::StartsWith("Stop"))));
 }
 
+TEST_F(Cast, WhatSomebodyElseCastsToTheRendererEndsOursAndPlaysOn) {
+  playAt(99);
+  tv.set("URI", "http://phone/film");
+  EXPECT_TRUE(
+      runUntil([&] { return skipped += 1s, player.view()->curViewMode() == Overlay::kFailed; }));
+  player.view()->stopButton->click();
+  cast(tv, 0, "later");
+  EXPECT_TRUE(got(tv, "SetAVTransportURI InstanceID=0 CurrentURI=http://films/later"));
+  EXPECT_THAT(tv.actions(), testing::Not(testing::Contains(testing::StartsWith("Stop"))));
+  EXPECT_THAT(listener.events, testing::Not(testing::Contains("end")));
+}
+
+TEST_F(Cast, AnAnswerFromBeforeThePauseDoesNotEndIt) {
+  playAt(42);
+  const auto isAsked = std::make_shared<std::atomic<int>>();
+  const auto isPaused = std::make_shared<std::atomic<bool>>();
+  tv.server().serve("/AVTransport/control", [=](const support::HttpRequest& request) {
+    if (request.body.find(":GetTransportInfo") == std::string::npos)
+      return support::soapAnswer("Pause", "");
+    const std::string state = *isPaused ? "PAUSED_PLAYBACK" : "PLAYING";
+    ++*isAsked;
+    for (int waited = 0; !*isPaused && waited < 3000; ++waited) std::this_thread::sleep_for(10ms);
+    return support::soapAnswer("GetTransportInfo",
+                               "<CurrentTransportState>" + state + "</CurrentTransportState>");
+  });
+  ASSERT_TRUE(runUntil([&] { return *isAsked == 1; }));
+  player.pause();
+  *isPaused = true;
+  EXPECT_TRUE(runUntil([&] { return !player.isPausing() || *isAsked > 3; }));
+  EXPECT_TRUE(player.isPausing());
+}
+
+TEST_F(Cast, ARetryNamesTheAddressThatThisMachineHasByNow) {
+  const support::TempFolder folder;
+  ASSERT_TRUE(WriteWholeFile(folder / "film.mp4", "film"));
+  const QString url = player.getHttpFileUrl((folder / "film.mp4").c_str());
+  const QString before = "http://192.0.2.1:" + url.section(':', 2);
+  player.playWithUrl(before, {{"type", "dlna"}, {"uuid", tv.udn().c_str()}}, {}, 0, 100, nullptr);
+  ASSERT_TRUE(got(tv, "SetAVTransportURI InstanceID=0 CurrentURI=" + before.toStdString()));
+  player.wirelessRetryPlay();
+  EXPECT_TRUE(got(tv, "SetAVTransportURI InstanceID=0 CurrentURI=" + url.toStdString()));
+}
+
 TEST_F(Cast, ARendererIsStoppedWhenAnotherTakesOver) {
   const ScriptedRenderer other(ssdpPort(), "Television", "Xiaomi");
   ASSERT_TRUE(isListed(other));
@@ -428,7 +477,7 @@ TEST_F(Cast, AnOpenPanelTakesLateArrivalsAndMarksThoseThatLeft) {
   row()->itemButton->click();
   tv.server().serve("/description.xml", support::HttpReply{.status = 404});
   ASSERT_TRUE(runUntil([&] { return tv.sayByebye(), row()->devItem->isOffline; }));
-  EXPECT_EQ(row()->itemButton->text(), "Tom & Jerry （不在范围内）");
+  EXPECT_EQ(row()->itemButton->text(), "Tom & Jerry（不在范围内）");
   row()->itemButton->click();
   EXPECT_EQ(listener.events, QStringList{tv.udn().c_str()});
   EXPECT_TRUE(panel.listTitleView->refreshButton->isHidden()) << "it searches";

@@ -210,8 +210,7 @@ void ControllerBarViewController::showVolumeImage(int volume) {
 void ControllerBarViewController::updateBarrageSetting() {
   mVideo.haveBarrageBtn = true;
   barrageButton->setChecked(booleanOf(setting(settings_keys::BarrageSwitch)));
-  if (barrageButton->isChecked() && viewControllerDelegate)
-    viewControllerDelegate->showBarrage(true);
+  if (viewControllerDelegate) viewControllerDelegate->showBarrage(barrageButton->isChecked());
   showBarrageState();
 }
 

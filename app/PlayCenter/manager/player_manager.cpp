@@ -262,6 +262,9 @@ bool PlayerManager::keepsPlaying(const QVariantMap& request) {
 
 void PlayerManager::beginPlay(PlayType type, const QVariantMap& request,
                               const QVariantMap& playParam) {
+  // The cast may have ended since the window was closed.
+  const bool isReopened = !mPlayerWC->window()->isVisible();
+  if (isReopened && mPlayerModel.isWireless && !castPlayer()->isPlaying()) leaveCast();
   setupPlayer();
   // The viewer may be typing elsewhere when the next episode starts by itself.
   resetWndSize(!automaticSources().values().contains(MVHD_stringValueForKey(request, kVvSource)));

@@ -223,6 +223,7 @@ class PlayerManager : public QObject,
   double getCurrentProjPlayTime() const;
   void pauseBeneathCast();
   void wirelessModel(bool casting);
+  void leaveCast();
   void startLocalPlayAfterWirelessPlay();
 
   // player_manager_events.cpp

@@ -120,10 +120,13 @@ void PlayerManager::rlStopPlay() {
   MXEPrerequestManager::sharedManager()->cancel();
   MXCoreWirelessPlayerView* overlay = castPlayer()->view();
   if (!mPlayerModel.isWireless || !overlay) return;
-  if (overlay->curViewMode() != MXCoreWirelessPlayerView::kFailed) return;
+  if (overlay->curViewMode() == MXCoreWirelessPlayerView::kFailed) leaveCast();
+}
+
+void PlayerManager::leaveCast() {
   castPlayer()->stopEx(true);
   wirelessModel(false);
-  overlay->hide();
+  if (QWidget* overlay = castPlayer()->view()) overlay->hide();
 }
 
 // The bar and the renderer may both tell of the end.
@@ -135,9 +138,7 @@ void PlayerManager::cbStopWirelessTrialPaly(const QString& trialTime) {
 
 void PlayerManager::quitWirelessPlay(bool backToWindow) {
   if (!backToWindow) return endByMultiScreen();
-  castPlayer()->stopEx(true);
-  wirelessModel(false);
-  if (QWidget* overlay = castPlayer()->view()) overlay->hide();
+  leaveCast();
   startLocalPlayAfterWirelessPlay();
 }
 

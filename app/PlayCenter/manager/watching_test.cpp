@@ -219,6 +219,22 @@ TEST_F(Watching, AFailedCastIsOverWhenItsWindowIsClosed) {
   EXPECT_FALSE(cast->view()->isVisible());
 }
 
+TEST_F(Watching, ACastThatEndsAfterItsWindowWasClosedGetsNoFurtherFilm) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  ASSERT_TRUE(open(kPlainFilm));
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(eventually([&] {
+    return testing::Value(tv.actions(), testing::Contains(testing::StartsWith("Play")));
+  }));
+  manager.playerWC()->window()->close();
+  tv.set("TransportState", "STOPPED");
+  ASSERT_TRUE(eventually([&] { return !cast->isPlaying(); }));
+  EXPECT_TRUE(open(kFilm));
+  EXPECT_FALSE(cast->view()->isVisible());
+}
+
 TEST_F(Watching, ASwitchDuringACastSendsOnlyTheNewStream) {
   support::ScriptedRenderer tv(network.ssdpPort());
   const auto addresses = [&] {
@@ -229,6 +245,7 @@ TEST_F(Watching, ASwitchDuringACastSendsOnlyTheNewStream) {
   const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
   ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
   ASSERT_TRUE(open(kFilm));
+  bar->barrageButton->click();
   manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
   ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
 
@@ -236,6 +253,8 @@ TEST_F(Watching, ASwitchDuringACastSendsOnlyTheNewStream) {
   ASSERT_TRUE(eventually([&] { return addresses().size() > 1; }));
   EXPECT_THAT(addresses()[1], testing::HasSubstr(std::string(kFilm) + "en"));
   cast->view()->stopButton->click();
+  EXPECT_EQ(manager.playerWC()->playerRootLayerController()->isDisplayDM(),
+            bar->barrageButton->isChecked());
 }
 
 TEST_F(Watching, AFailedStartKeepsThePositionAndItsRetryPlays) {

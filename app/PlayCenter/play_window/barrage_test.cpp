@@ -205,6 +205,7 @@ TEST_F(Comments, ASentOneIsSignedAndEchoedAndARefusalIsTold) {
   root.updateTime(30);
   type(' ' + text + '\t');
   EXPECT_EQ(nextAlert(), "亲~请先进行实名认证哦~");
+  EXPECT_EQ(all<BarrageSendView>().first()->barrageStr(), text) << "it can't be sent again";
   ASSERT_TRUE(showsAt(31, text));
   EXPECT_EQ(shown(text)->borderColor, QColor(0xB59143));
   EXPECT_EQ(BarrageSendView().colorValue(), 0xFFB59143) << "the choice is kept";

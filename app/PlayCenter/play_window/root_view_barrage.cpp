@@ -54,6 +54,9 @@ void RootLayerViewController::createBarrage() {
   if (!mBarrageManager) {
     setupBarrageConfig();
     mBarrageManager = std::make_unique<MVBarrageManager>(setupBarrageUser());
+    mBarrageManager->onUnsent = [this](const QString& text) {
+      if (mBsVC) mBsVC->bsView->takeBack(text);
+    };
   }
   mBarrageManager->createDMWithVid(delegate ? delegate->currentVid() : QString(), {}, false);
 }
