@@ -106,6 +106,10 @@ TEST_F(MainView, ThePageScrollsByTheKeysWhateverHasTheFocus) {
     position->setValue(0);
     QTest::keyClick(focused, Qt::Key_PageDown);
     EXPECT_GT(position->value(), 0);
+    QTest::keyClick(focused, Qt::Key_End);
+    EXPECT_EQ(position->value(), position->maximum());
+    QTest::keyClick(focused, Qt::Key_Home);
+    EXPECT_EQ(position->value(), 0);
   }
 }
 
