@@ -95,8 +95,7 @@ void MainWndController::showMainPageWindow() {
   mPixelRatio = mWindow->devicePixelRatioF();
   connect(mWindow->windowHandle(), &QWindow::screenChanged, this, &MainWndController::keepSize,
           Qt::ConnectionType(Qt::QueuedConnection | Qt::UniqueConnection));
-  mWindow->raise();
-  mWindow->activateWindow();
+  kit::bringToFront(window());
   AppLog::step("MainWndController", "showMainPageWindow");
 }
 
