@@ -1,9 +1,12 @@
 #include "service/local_service.h"
 
+#include <sys/socket.h>
+
 #include <cerrno>
 #include <cstdlib>
 #include <map>
 #include <mutex>
+#include <semaphore>
 #include <system_error>
 #include <utility>
 
@@ -24,6 +27,9 @@ using Socket = HttpListener::Socket;
 
 constexpr const char* kAddress = "127.0.0.1";
 constexpr int kThreads = 16;  // a request that waits for ffmpeg holds one
+constexpr int kPainters = 6;  // of them, as many as a client asks for at once
+constexpr std::chrono::milliseconds kTurnAskedEach(20);
+constexpr const char* kPictures = "/picture/";
 
 // The wished folder, or else a temporary one that goes with this.
 class Folder {
@@ -59,6 +65,11 @@ bool isForThisMachine(const HttpRequest& request) {
   return host == kAddress || host == "localhost";
 }
 
+bool hasLeft(Socket& socket) {
+  char next;
+  return recv(socket.native_handle(), &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0;
+}
+
 Answer scriptedAnswer(const Script& script) {
   return {.status = script.status.value_or(200),
           .headers = {"Content-Type: " + script.contentType},
@@ -81,6 +92,7 @@ class LocalService::Server {
 
   asio::awaitable<bool> respond(Socket& socket, HttpRequest request);
   Script noteArrival(const HttpRequest& request);
+  asio::awaitable<bool> awaitPainter(Socket& socket);
   Answer trueAnswer(const HttpRequest& request, uint16_t port);
 
   const ServiceOptions mOptions;
@@ -88,6 +100,8 @@ class LocalService::Server {
   const Folder mCache{mOptions.cache};
   FilmLibrary mFilms;
   ViewerStore mViewers{mData.path() / "viewers.json"};
+
+  std::counting_semaphore<kPainters> mPainters{kPainters};
 
   std::mutex mLock;  // guards these two
   std::vector<HttpRequest> mRequests;
@@ -104,12 +118,27 @@ asio::awaitable<bool> LocalService::Server::respond(Socket& socket, HttpRequest 
   }
   if (script.hangsUp) co_return false;
 
+  const bool isPicture = interfaceOf(request) == kPictures;
+  if (isPicture && !co_await awaitPainter(socket)) co_return false;
   Answer answer = script.status || script.body
                       ? scriptedAnswer(script)
                       : trueAnswer(request, socket.local_endpoint().port());
+  if (isPicture) mPainters.release();
   if (!answer.files.empty())
     co_return co_await sendFile(socket, request, answer.files, answer.headers);
   co_return co_await sendText(socket, request, answer.status, answer.headers, answer.body);
+}
+
+// Posters take long to make, and a viewer who scrolls on leaves many behind. They must neither hold
+// all threads nor keep those waiting that are in sight. False when nobody waits any more.
+asio::awaitable<bool> LocalService::Server::awaitPainter(Socket& socket) {
+  asio::steady_timer timer(socket.get_executor());
+  while (!hasLeft(socket)) {
+    if (mPainters.try_acquire()) co_return true;
+    timer.expires_after(kTurnAskedEach);
+    co_await timer.async_wait(asio::use_awaitable);
+  }
+  co_return false;
 }
 
 Script LocalService::Server::noteArrival(const HttpRequest& request) {

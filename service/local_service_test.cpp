@@ -238,6 +238,39 @@ TEST_F(Service, AFilmThatWasStillOnItsWayGetsANewPicture) {
   EXPECT_EQ(get(picture()).status, 200);
 }
 
+TEST_F(Service, PostersThatAreScrolledPastHoldNothingUp) {
+  constexpr int kFilms = 30;
+  for (int film = 0; film < kFilms; ++film) add("film " + std::to_string(film) + ".mp4");
+  const auto made = [&] { return ReadWholeFile(mHome / "made").value_or("").size(); };
+  // Each poster takes until the file "go" is there.
+  create_directory(mHome / "bin");
+  const fs::path slow = mHome / "bin/ffmpeg";
+  ASSERT_TRUE(WriteWholeFile(slow, "#!/bin/sh\ncd '" + mHome.path().string() +
+                                       "'\nprintf x >>made\n"
+                                       "until [ -e go ]; do sleep 0.02; done\nexit 1\n"));
+  permissions(slow, fs::perms::owner_all);
+  mService.reset();
+  const support::ScopedVariable path("PATH", (mHome / "bin:").string() + getenv("PATH"));
+  restart();
+
+  std::vector<boost::asio::ip::tcp::iostream> leaving(kFilms);
+  const std::string base = mService->baseAddress();
+  for (int film = 0; film < kFilms; ++film) {
+    const std::string id = idOf("film " + std::to_string(film));
+    leaving[film].connect("127.0.0.1", base.substr(base.rfind(':') + 1));
+    leaving[film] << "GET /picture/" << id << "-wide.jpg HTTP/1.1\r\n\r\n" << std::flush;
+  }
+  ASSERT_TRUE(support::waitUntil([&] { return mService->requests("/picture/").size() == kFilms; }));
+  ASSERT_TRUE(support::waitUntil([&] { return made() > 0; }));
+  const auto other = std::async(std::launch::async, [&] { return get("/pclog", "", "x"); });
+  EXPECT_EQ(other.wait_for(support::kGenerousLimit), std::future_status::ready);
+
+  leaving.clear();
+  ASSERT_TRUE(WriteWholeFile(mHome / "go", ""));
+  EXPECT_EQ(get("/picture/a%20film-wide.jpg").status, 404);
+  EXPECT_LT(made(), kFilms);
+}
+
 TEST(Ffmpeg, KeepsNoProgramFromEnding) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto end = [] {

@@ -25,6 +25,12 @@ xcb_connection_t* xServer() {
   return qGuiApp->nativeInterface<QNativeInterface::QX11Application>()->connection();
 }
 
+xcb_atom_t atomOf(xcb_connection_t* server, const std::string& name) {
+  const auto reply = owned(xcb_intern_atom_reply(
+      server, xcb_intern_atom(server, /*only_if_exists=*/0, name.size(), name.data()), nullptr));
+  return reply ? reply->atom : xcb_atom_t(XCB_ATOM_NONE);
+}
+
 // A compositor owns a selection that is named after its screen.
 std::string compositorSelection() {
   char* host = nullptr;
@@ -34,17 +40,43 @@ std::string compositorSelection() {
   return "_NET_WM_CM_S" + std::to_string(screen);
 }
 
+// Many window managers unmap the windows of the other virtual desktops, and Qt activates none of
+// those.
+void bringToThisDesktop(xcb_window_t window) {
+  xcb_connection_t* const server = xServer();
+  if (!server) return;
+  const auto state = owned(
+      xcb_get_window_attributes_reply(server, xcb_get_window_attributes(server, window), nullptr));
+  if (!state || state->map_state == XCB_MAP_STATE_VIEWABLE) return;
+
+  const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(server)).data->root;
+  const auto current = owned(xcb_get_property_reply(
+      server,
+      xcb_get_property(server, /*delete=*/0, root, atomOf(server, "_NET_CURRENT_DESKTOP"),
+                       XCB_ATOM_CARDINAL, 0, 1),
+      nullptr));
+  if (!current || xcb_get_property_value_length(current.get()) < int(sizeof(uint32_t))) return;
+  constexpr uint32_t kByTheViewer = 2;
+  xcb_client_message_event_t wish{};
+  wish.response_type = XCB_CLIENT_MESSAGE;
+  wish.format = 32;
+  wish.window = window;
+  wish.type = atomOf(server, "_NET_WM_DESKTOP");
+  wish.data.data32[0] = *static_cast<uint32_t*>(xcb_get_property_value(current.get()));
+  wish.data.data32[1] = kByTheViewer;
+  xcb_send_event(server, /*propagate=*/0, root,
+                 XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY,
+                 reinterpret_cast<const char*>(&wish));
+}
+
 }  // namespace
 
 bool windowsCanBeTranslucent() {
   xcb_connection_t* const server = xServer();
   if (!server) return true;
-  const std::string name = compositorSelection();
-  const auto selection = owned(xcb_intern_atom_reply(
-      server, xcb_intern_atom(server, /*only_if_exists=*/0, name.size(), name.data()), nullptr));
-  if (!selection) return false;
-  const auto reply = owned(xcb_get_selection_owner_reply(
-      server, xcb_get_selection_owner(server, selection->atom), nullptr));
+  const xcb_atom_t selection = atomOf(server, compositorSelection());
+  const auto reply = owned(
+      xcb_get_selection_owner_reply(server, xcb_get_selection_owner(server, selection), nullptr));
   return reply && reply->owner != XCB_NONE;
 }
 
@@ -71,6 +103,12 @@ bool hasWindowOnTop() {
 bool isPopoverOf(const QWindow* window, const QWidget* view) {
   return window && window->type() == Qt::Tool &&
          window->transientParent() == view->window()->windowHandle();
+}
+
+void bringToFront(QWidget* window) {
+  bringToThisDesktop(xcb_window_t(window->winId()));
+  window->raise();
+  window->activateWindow();
 }
 
 void growInBlack(const QWindow& window) {

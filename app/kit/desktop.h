@@ -22,6 +22,9 @@ bool hasWindowOnTop();
 // Whether it is one of the popovers of the window that the view lies in.
 bool isPopoverOf(const QWindow* window, const QWidget* view);
 
+// As the viewer wishes it, so also from another virtual desktop. The window is shown already.
+void bringToFront(QWidget* window);
+
 // Until its next frame, X11 fills the new part of a growing window with white. This makes it black.
 void growInBlack(const QWindow& window);
 

@@ -1,9 +1,17 @@
 #include "app/kit/desktop.h"
 
 #include <gtest/gtest.h>
+#include <xcb/xcb.h>
 
 #include <QGuiApplication>
 #include <QScreen>
+#include <QTest>
+#include <QWidget>
+
+#include <cstdlib>
+#include <memory>
+#include <optional>
+#include <string>
 
 TEST(Desktop, FitsAFrameOntoTheScreenThatHasItsMiddle) {
   for (const QScreen* screen : QGuiApplication::screens()) {
@@ -21,4 +29,42 @@ TEST(Desktop, FitsAFrameOntoTheScreenThatHasItsMiddle) {
   const QRect gone(50'000, 50'000, 300, 200);
   const QRect main = QGuiApplication::primaryScreen()->availableGeometry();
   EXPECT_TRUE(main.contains(kit::fittedOntoScreen(gone)));
+}
+
+// The window manager is this test: it has unmapped the window, and waits for the wish.
+TEST(Desktop, AWindowOnAnotherVirtualDesktopComesToThisOne) {
+  if (QGuiApplication::platformName() != "xcb") GTEST_SKIP();
+  QWidget window;
+  window.show();
+  ASSERT_TRUE(QTest::qWaitForWindowExposed(&window));
+  const std::unique_ptr<xcb_connection_t, void (*)(xcb_connection_t*)> server(
+      xcb_connect(nullptr, nullptr), xcb_disconnect);
+  const auto atomOf = [&](const std::string& name) {
+    const std::unique_ptr<xcb_intern_atom_reply_t, void (*)(void*)> reply(
+        xcb_intern_atom_reply(server.get(),
+                              xcb_intern_atom(server.get(), 0, name.size(), name.data()), nullptr),
+        std::free);
+    return reply->atom;
+  };
+  const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(server.get())).data->root;
+  constexpr uint32_t kDesktop = 3;
+  constexpr uint32_t kMask = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
+  xcb_change_property(server.get(), XCB_PROP_MODE_REPLACE, root, atomOf("_NET_CURRENT_DESKTOP"),
+                      XCB_ATOM_CARDINAL, 32, 1, &kDesktop);
+  xcb_unmap_window(server.get(), xcb_window_t(window.winId()));
+  xcb_change_window_attributes(server.get(), root, XCB_CW_EVENT_MASK, &kMask);
+  const xcb_atom_t wish = atomOf("_NET_WM_DESKTOP");
+
+  kit::bringToFront(&window);
+  std::optional<uint32_t> wished;
+  EXPECT_TRUE(QTest::qWaitFor([&] {
+    while (xcb_generic_event_t* event = xcb_poll_for_event(server.get())) {
+      const auto& message = *reinterpret_cast<xcb_client_message_event_t*>(event);
+      if ((event->response_type & 0x7f) == XCB_CLIENT_MESSAGE && message.type == wish)
+        wished = message.data.data32[0];
+      std::free(event);
+    }
+    return wished.has_value();
+  }));
+  EXPECT_EQ(wished, kDesktop);
 }

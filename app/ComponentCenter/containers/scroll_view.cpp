@@ -1,5 +1,6 @@
 #include "app/ComponentCenter/containers/scroll_view.h"
 
+#include <QKeyEvent>
 #include <QScrollBar>
 #include <QWheelEvent>
 
@@ -124,6 +125,15 @@ void MVScrollView::resizeEvent(QResizeEvent* event) {
   if (scrollToStartWhenResizing && !documentVisibleRect().topLeft().isNull()) scrollToBegin();
   updateDocumentPositionInfo();
   reflectScrolledClipView();
+}
+
+// Qt leaves the way to either end to the bar, which never has the focus here.
+void MVScrollView::keyPressEvent(QKeyEvent* event) {
+  if (event->key() == Qt::Key_Home)
+    return verticalScrollBar()->triggerAction(QAbstractSlider::SliderToMinimum);
+  if (event->key() == Qt::Key_End)
+    return verticalScrollBar()->triggerAction(QAbstractSlider::SliderToMaximum);
+  QScrollArea::keyPressEvent(event);
 }
 
 void MVScrollView::scrollContentsBy(int dx, int dy) {

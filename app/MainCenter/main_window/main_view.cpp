@@ -153,6 +153,9 @@ void MainViewController::showEvent(QShowEvent*) {
   });
 }
 
+// A popover has a window of its own, and would lie behind this one when that comes back.
+void MainViewController::hideEvent(QHideEvent*) { closePopovers(); }
+
 void MainViewController::windowHasResized() {
   topContentView->logoLabel->setVisible(width() >= kNarrowestWithLogo);
   searchBox->followRelativeView();

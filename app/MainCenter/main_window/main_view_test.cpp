@@ -5,6 +5,7 @@
 #include <QPushButton>
 #include <QScrollBar>
 
+#include "app/ComponentCenter/controls/custom_button.h"
 #include "app/ComponentCenter/controls/view_additions.h"
 #include "app/DB/realm_fetcher.h"
 #include "app/MainCenter/cms_components/component_view.h"
@@ -106,7 +107,24 @@ TEST_F(MainView, ThePageScrollsByTheKeysWhateverHasTheFocus) {
     position->setValue(0);
     QTest::keyClick(focused, Qt::Key_PageDown);
     EXPECT_GT(position->value(), 0);
+    QTest::keyClick(focused, Qt::Key_End);
+    EXPECT_EQ(position->value(), position->maximum());
+    QTest::keyClick(focused, Qt::Key_Home);
+    EXPECT_EQ(position->value(), 0);
   }
+}
+
+TEST_F(MainView, APopoverGoesWithItsWindow) {
+  view.show();
+  const auto popovers = [] {
+    return std::ranges::count_if(QApplication::topLevelWidgets(), [](const QWidget* window) {
+      return window->isVisible() && window->windowType() == Qt::Tool;
+    });
+  };
+  view.topContentView->playRecord->enterAction(view.topContentView->playRecord);
+  ASSERT_EQ(popovers(), 1);
+  view.hide();
+  EXPECT_EQ(popovers(), 0);
 }
 
 TEST_F(MainView, AQuickClickWhereAnArrowOrAWindowHasJustGonePlaysNoFilm) {

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QScreen>
+#include <QWindow>
 
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/ComponentCenter/settings/data_manager.h"
@@ -91,9 +92,20 @@ void MainWndController::showMainPageWindow() {
   fitOntoScreen();
   mWindow->setWindowState(mWindow->windowState() & ~Qt::WindowMinimized);
   mWindow->show();
-  mWindow->raise();
-  mWindow->activateWindow();
+  mPixelRatio = mWindow->devicePixelRatioF();
+  connect(mWindow->windowHandle(), &QWindow::screenChanged, this, &MainWndController::keepSize,
+          Qt::ConnectionType(Qt::QueuedConnection | Qt::UniqueConnection));
+  kit::bringToFront(window());
   AppLog::step("MainWndController", "showMainPageWindow");
+}
+
+// On a screen with another scale the window has as many pixels as before, which may be too few for
+// a page, or more than the screen has.
+void MainWndController::keepSize() {
+  const qreal ratio = mWindow->devicePixelRatioF();
+  const qreal change = ratio / std::exchange(mPixelRatio, ratio);
+  if (change == 1 || mWindow->isMaximized() || mWindow->isFullScreen()) return;
+  mWindow->resize((mWindow->size() * change).expandedTo(mWindow->minimumSize()));
 }
 
 void MainWndController::closeThisWindow() {

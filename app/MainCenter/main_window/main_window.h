@@ -29,11 +29,13 @@ class MainWndController : public QObject, public MVBackViewDelegate {
   void windowDidLoad();
   void repositionWindowButton();
   void fitOntoScreen();
+  void keepSize();
   bool eventFilter(QObject* object, QEvent* event) override;
 
   const std::unique_ptr<QWidget> mWindow;
   MainViewController* const mMainVC;
   NUVWindowButtonContainer* const mButtonContainer;
+  qreal mPixelRatio = 1;
 };
 
 class MainWindowManager {

@@ -111,8 +111,7 @@ void PlayerWindowController::makeKeyAndOrderFront() {
   mWindow->setWindowState(mWindow->windowState() & ~Qt::WindowMinimized);
   mWindow->show();
   playerTitleViewController()->stickAgain();
-  mWindow->raise();
-  mWindow->activateWindow();
+  kit::bringToFront(window());
 }
 
 bool PlayerWindowController::startPlay(const QSizeF& videoSize) {

@@ -20,6 +20,7 @@ constexpr int kTipPadding = 8;
 constexpr int kMessageFontSize = 13;
 constexpr int kMessageInset = 12;
 constexpr int kLogoAboveMiddle = 70;  // the loading ring turns beneath it
+constexpr int kRoomForTitle = 46;
 
 }  // namespace
 
@@ -127,5 +128,6 @@ void MediaStartViewController::paintEvent(QPaintEvent*) {
   const QPixmap logo = kit::image("mirvoLogo");
   QRectF place({}, logo.deviceIndependentSize());
   place.moveCenter(rect().center() - QPoint(0, kLogoAboveMiddle));
+  place.moveTop(std::max<qreal>(place.top(), kRoomForTitle));
   painter.drawPixmap(place.topLeft(), logo);
 }
