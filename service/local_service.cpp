@@ -1,5 +1,7 @@
 #include "service/local_service.h"
 
+#include <unistd.h>
+
 #include <cerrno>
 #include <cstdlib>
 #include <map>
@@ -25,16 +27,17 @@ using Socket = HttpListener::Socket;
 constexpr const char* kAddress = "127.0.0.1";
 constexpr int kThreads = 16;  // a request that waits for ffmpeg holds one
 
-// The wished folder, or else a temporary one that goes with this.
+// The wished folder, or where nothing can be written there a temporary one that goes with this.
 class Folder {
  public:
-  explicit Folder(const fs::path& wish) : mIsTemporary(wish.empty()), mPath(wish) {
-    if (!mIsTemporary) {
-      fs::create_directories(mPath);
-      return;
-    }
+  explicit Folder(const fs::path& wish) : mPath(wish) {
+    std::error_code ignored;
+    fs::create_directories(wish, ignored);
+    if (access(wish.c_str(), W_OK | X_OK) == 0) return;
+    if (!wish.empty()) complain("can't write in " + wish.string());
     std::string path = fs::temp_directory_path() / "mirvo_service.XXXXXX";
     if (!mkdtemp(path.data())) throw std::system_error(errno, std::generic_category(), path);
+    mIsTemporary = true;
     mPath = path;
   }
   ~Folder() {
@@ -47,7 +50,7 @@ class Folder {
   const fs::path& path() const { return mPath; }
 
  private:
-  const bool mIsTemporary;
+  bool mIsTemporary = false;
   fs::path mPath;
 };
 
@@ -72,7 +75,7 @@ class LocalService::Server {
   explicit Server(ServiceOptions options)
       : mOptions(std::move(options)),
         mFilms({mOptions.films, mCache.path(),
-                mOptions.cache.empty() ? SHARED_SAMPLES : mOptions.cache / "samples",
+                mOptions.cache.empty() ? SHARED_SAMPLES : mCache.path() / "samples",
                 mOptions.cacheLimitBytes, mOptions.segmentSeconds}),
         mListener(kAddress, mOptions.port, kThreads, std::bind_front(&Server::respond, this)) {}
 
