@@ -1,6 +1,7 @@
 #include "app/AppDelegate/app_delegate.h"
 
 #include <sys/eventfd.h>
+#include <unistd.h>
 
 #include <QApplication>
 #include <QSocketNotifier>
@@ -62,6 +63,15 @@ void onEndingSignals(QObject* context, std::function<void()> action) {
   if (hangUp.sa_handler != SIG_IGN) sigaction(SIGHUP, &handling, nullptr);
 }
 
+QtMessageHandler usualHandler = nullptr;
+
+// The display may go before its programs at the end of a session. Qt says so and calls exit(),
+// which would destroy what the threads of a film still use.
+void endWithDisplay(QtMsgType type, const QMessageLogContext& context, const QString& text) {
+  usualHandler(type, context, text);
+  if (text.startsWith("The X11 connection broke")) _exit(EXIT_FAILURE);
+}
+
 }  // namespace
 
 int AppDelegate::run(const QStringList& files) {
@@ -83,6 +93,7 @@ int AppDelegate::run(const QStringList& files) {
   applicationWillFinishLaunching();
   for (const QString& file : files) applicationOpenFile(file);
   applicationDidFinishLaunching();
+  usualHandler = qInstallMessageHandler(endWithDisplay);
   const int status = QApplication::exec();
   applicationWillTerminate();
   return status;
