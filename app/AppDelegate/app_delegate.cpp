@@ -39,6 +39,7 @@ namespace {
 
 constexpr char kClassName[] = "AppDelegate";
 constexpr char kOpenFileEntrance[] = "openFile";
+constexpr char kNoAnswerText[] = "Mirvo 已在运行，但没有响应。请结束它后再试。";
 constexpr char kSuccessorTitle[] = "另一个 Mirvo 要启动";
 constexpr char kSuccessorQuestion[] = "要结束当前的播放和下载吗？";
 constexpr auto kLongestQuitDelay = 3000ms;
@@ -84,6 +85,8 @@ int AppDelegate::run(const QStringList& files) {
   if (outcome == SingleInstance::Outcome::kHandedOver) return EXIT_SUCCESS;
   if (outcome == SingleInstance::Outcome::kNoAnswer) {
     qWarning("Mirvo runs already, but does not answer");
+    showAlertWithMessageText(kNoAnswerText);  // A start from the menu has no terminal.
+    QApplication::exec();
     return EXIT_FAILURE;
   }
 
