@@ -96,13 +96,16 @@ QString setAside(const QString& path) {
 
 using Rows = QMap<qlonglong, QVariantList>;
 
-// Reads from both ends, and so up to a damaged place from either side.
+// Reads from both ends, and so up to a damaged place from either side. A file of another version
+// may have fewer columns or more; new ones are added at the end.
 Rows earlierRows(const QString& table) {
+  const qsizetype columns = select("PRAGMA main.table_info(" + table + ")").size();
   Rows rows;
   for (const char* order : {"", " DESC"}) {
     for (QVariantList& row :
          select("SELECT rowid, * FROM earlier." + table + " ORDER BY rowid" + order)) {
       const qlonglong id = row.takeFirst().toLongLong();
+      row.resize(columns);
       rows.insert(id, std::move(row));
     }
   }

@@ -139,6 +139,10 @@ TEST_F(Database, TakesOverWhatCanBeReadOfAFileWithoutItsEndAndKeepsIt) {
   std::thread([&] {
     for (int i = 0; i < 100; ++i) add(item(QString(1000, 'a') + QString::number(i)));
     fetcher.addOrUpdateLocalFilePlayWithTitle("film", "a.ass");
+    fetcher.saveTracksOfFilm("film", {.soundTrack = 3});
+    // Other versions of the program have other columns.
+    EXPECT_TRUE(db::write("ALTER TABLE NUVFilmTrackRecord DROP COLUMN offeredSubtitles", {}));
+    EXPECT_TRUE(db::write("ALTER TABLE NUVLocalPlayRecord ADD COLUMN later TEXT", {}));
   }).join();
   const QByteArray whole = file();
   std::filesystem::resize_file(path.toStdString(), whole.size() / 2);
@@ -146,6 +150,7 @@ TEST_F(Database, TakesOverWhatCanBeReadOfAFileWithoutItsEndAndKeepsIt) {
     fetcher.setup();
     EXPECT_GT(fetcher.localRecordsWithCount(0).size(), 20);
     EXPECT_EQ(fetcher.subtitlesPathForFileTitle("film"), "a.ass");
+    EXPECT_EQ(fetcher.tracksOfFilm("film").soundTrack, 3);
     add(item("new"));
     EXPECT_EQ(videos(fetcher.localRecordsWithCount(1)), "new;");
   }).join();
