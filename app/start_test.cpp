@@ -40,6 +40,7 @@ TEST(Start, ASecondOneBringsItsFileToTheFirst) {
   ChildProcess first({MIRVO_PROGRAM}, home.path());
   ASSERT_TRUE(hasLaunched(first));
   std::ofstream(elsewhere / "50% a b.mkv") << "no film";
+  const support::ScopedVariable otherSession("XDG_RUNTIME_DIR", elsewhere.path());
   EXPECT_EQ(ChildProcess({MIRVO_PROGRAM, "50% a b.mkv"}, elsewhere.path()).wait(), 0);
 
   const std::string entry = elsewhere.path().filename() / "50%25%20a%20b.mkv";

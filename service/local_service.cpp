@@ -1,6 +1,7 @@
 #include "service/local_service.h"
 
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <cstdlib>
@@ -31,16 +32,17 @@ constexpr int kPainters = 6;  // of them, as many as a client asks for at once
 constexpr std::chrono::milliseconds kTurnAskedEach(20);
 constexpr const char* kPictures = "/picture/";
 
-// The wished folder, or else a temporary one that goes with this.
+// The wished folder, or where nothing can be written there a temporary one that goes with this.
 class Folder {
  public:
-  explicit Folder(const fs::path& wish) : mIsTemporary(wish.empty()), mPath(wish) {
-    if (!mIsTemporary) {
-      fs::create_directories(mPath);
-      return;
-    }
+  explicit Folder(const fs::path& wish) : mPath(wish) {
+    std::error_code ignored;
+    fs::create_directories(wish, ignored);
+    if (access(wish.c_str(), W_OK | X_OK) == 0) return;
+    if (!wish.empty()) complain("can't write in " + wish.string());
     std::string path = fs::temp_directory_path() / "mirvo_service.XXXXXX";
     if (!mkdtemp(path.data())) throw std::system_error(errno, std::generic_category(), path);
+    mIsTemporary = true;
     mPath = path;
   }
   ~Folder() {
@@ -53,7 +55,7 @@ class Folder {
   const fs::path& path() const { return mPath; }
 
  private:
-  const bool mIsTemporary;
+  bool mIsTemporary = false;
   fs::path mPath;
 };
 
@@ -83,7 +85,7 @@ class LocalService::Server {
   explicit Server(ServiceOptions options)
       : mOptions(std::move(options)),
         mFilms({mOptions.films, mCache.path(),
-                mOptions.cache.empty() ? SHARED_SAMPLES : mOptions.cache / "samples",
+                mOptions.cache.empty() ? SHARED_SAMPLES : mCache.path() / "samples",
                 mOptions.cacheLimitBytes, mOptions.segmentSeconds}),
         mListener(kAddress, mOptions.port, kThreads, std::bind_front(&Server::respond, this)) {}
 

@@ -336,6 +336,38 @@ TEST_F(Service, TheOldestCutGivesWayToTheLimitAndComesBackWhenAskedFor) {
   EXPECT_EQ(get("/media/a%20film/0.mp4").status, 200);
 }
 
+TEST_F(Service, ACutThatAPowerFailureHasDamagedIsMadeAgain) {
+  const ServiceOptions options{.segmentSeconds = 1, .cache = mHome / "kept"};
+  restart(options);
+  const std::string whole = segmentBytes(0);
+  for (const std::string& damaged :
+       {std::string(), whole.substr(0, whole.size() / 2), std::string(whole.size(), '\0')}) {
+    const fs::path file = mService->films().find("a film")->segments[0].file;
+    ASSERT_TRUE(WriteWholeFile(file, damaged));
+    restart(options);
+    EXPECT_TRUE(segmentBytes(0) == whole) << damaged.size();
+  }
+}
+
+TEST_F(Service, AFolderThatItCannotHaveKeepsItFromNothing) {
+  restart({.cache = mHome / "private.mp4" / "cache"});
+  EXPECT_EQ(get("/picture/sampleFilm1-wide.jpg").status, 200);
+}
+
+TEST_F(Service, ADamagedListOfViewersStaysBesideTheNewOne) {
+  mService->viewers().signIn("Ann");
+  const fs::path list = mHome / "viewers/viewers.json";
+  resize_file(list, file_size(list) / 2);
+  const auto damaged = ReadWholeFile(list);
+  restart();
+  mService->viewers().signIn("Bob");
+  std::vector<std::optional<std::string>> kept;
+  for (const auto& each : fs::directory_iterator(list.parent_path())) {
+    if (each.path() != list) kept.push_back(ReadWholeFile(each.path()));
+  }
+  EXPECT_THAT(kept, testing::ElementsAre(damaged));
+}
+
 TEST_F(Service, NamesCanHarmNeitherPagesNorAnswers) {
   add("<img src=x onerror='y'> \xFF.mp4");
   const std::string page = get("/search/q_%3Cimg+src").body;

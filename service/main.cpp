@@ -3,6 +3,7 @@
 #include <iostream>
 #include <optional>
 #include <string_view>
+#include <thread>
 
 extern "C" {
 #include <libavutil/log.h>
@@ -63,7 +64,8 @@ std::unique_ptr<service::LocalService> openUnderLastPort(service::ServiceOptions
 
 // Until a signal comes.
 void serve(service::ServiceOptions options) {
-  if (options.films.empty()) options.films = FolderPath(ProductFolder::kMovies);
+  const bool servesUsersFilms = options.films.empty();
+  if (servesUsersFilms) options.films = FolderName(ProductFolder::kMovies);
   options.data = FolderPath(ProductFolder::kData) / "service";
   options.cache = FolderPath(ProductFolder::kCache) / "service";
   options.keepsRequests = false;
@@ -73,6 +75,8 @@ void serve(service::ServiceOptions options) {
   sigemptyset(&endings);
   for (const int ending : {SIGHUP, SIGINT, SIGTERM}) sigaddset(&endings, ending);
   pthread_sigmask(SIG_BLOCK, &endings, nullptr);
+  // Makes the folder. Nobody waits, as its drive may not answer.
+  if (servesUsersFilms) std::thread(FolderPath, ProductFolder::kMovies).detach();
 
   const auto local = options.port ? std::make_unique<service::LocalService>(std::move(options))
                                   : openUnderLastPort(std::move(options));

@@ -37,6 +37,13 @@ Json::Value stored(const Play& play) {
   return value;
 }
 
+// The next change would replace a damaged file.
+Json::Value contentOf(const std::filesystem::path& file) {
+  Json::Value content = jsonObject(ReadWholeFile(file).value_or(""));
+  if (content.empty() && exists(file)) SetAside(file);
+  return content;
+}
+
 void appendOthers(const Json::Value& plays, const std::function<bool(const Play&)>& isMeant,
                   Json::Value& to) {
   for (const Json::Value& play : plays) {
@@ -49,8 +56,7 @@ void appendOthers(const Json::Value& plays, const std::function<bool(const Play&
 std::string Account::token(const std::string& kind) const { return md5Text(kind + id + name); }
 
 ViewerStore::ViewerStore(std::filesystem::path file)
-    : mFile(std::move(file)),
-      mContent(std::make_unique<Json::Value>(jsonObject(ReadWholeFile(mFile).value_or("")))) {}
+    : mFile(std::move(file)), mContent(std::make_unique<Json::Value>(contentOf(mFile))) {}
 
 ViewerStore::~ViewerStore() = default;
 

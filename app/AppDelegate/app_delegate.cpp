@@ -1,6 +1,7 @@
 #include "app/AppDelegate/app_delegate.h"
 
 #include <sys/eventfd.h>
+#include <unistd.h>
 
 #include <QApplication>
 #include <QSocketNotifier>
@@ -38,6 +39,7 @@ namespace {
 
 constexpr char kClassName[] = "AppDelegate";
 constexpr char kOpenFileEntrance[] = "openFile";
+constexpr char kNoAnswerText[] = "Mirvo 已在运行，但没有响应。请结束它后再试。";
 constexpr char kSuccessorTitle[] = "另一个 Mirvo 要启动";
 constexpr char kSuccessorQuestion[] = "要结束当前的播放和下载吗？";
 constexpr auto kLongestQuitDelay = 3000ms;
@@ -62,6 +64,15 @@ void onEndingSignals(QObject* context, std::function<void()> action) {
   if (hangUp.sa_handler != SIG_IGN) sigaction(SIGHUP, &handling, nullptr);
 }
 
+QtMessageHandler usualHandler = nullptr;
+
+// The display may go before its programs at the end of a session. Qt says so and calls exit(),
+// which would destroy what the threads of a film still use.
+void endWithDisplay(QtMsgType type, const QMessageLogContext& context, const QString& text) {
+  usualHandler(type, context, text);
+  if (text.startsWith("The X11 connection broke")) _exit(EXIT_FAILURE);
+}
+
 }  // namespace
 
 int AppDelegate::run(const QStringList& files) {
@@ -74,6 +85,8 @@ int AppDelegate::run(const QStringList& files) {
   if (outcome == SingleInstance::Outcome::kHandedOver) return EXIT_SUCCESS;
   if (outcome == SingleInstance::Outcome::kNoAnswer) {
     qWarning("Mirvo runs already, but does not answer");
+    showAlertWithMessageText(kNoAnswerText);  // A start from the menu has no terminal.
+    QApplication::exec();
     return EXIT_FAILURE;
   }
 
@@ -83,6 +96,7 @@ int AppDelegate::run(const QStringList& files) {
   applicationWillFinishLaunching();
   for (const QString& file : files) applicationOpenFile(file);
   applicationDidFinishLaunching();
+  usualHandler = qInstallMessageHandler(endWithDisplay);
   const int status = QApplication::exec();
   applicationWillTerminate();
   return status;

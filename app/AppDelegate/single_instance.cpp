@@ -17,6 +17,7 @@
 #include <optional>
 
 #include "common/osal/product_folders.h"
+#include "common/osal/whole_file.h"
 
 namespace {
 
@@ -48,10 +49,18 @@ QString kindOfStart() {
   return kind;
 }
 
+// The lock file tells where the running application listens. That may know another runtime folder,
+// such as one that was started in a terminal of "su".
+QString runningSocketPath(const QString& lockFile) {
+  const QString path = QString::fromStdString(ReadWholeFile(lockFile.toStdString()).value_or(""));
+  return path.isEmpty() ? socketPath() : path;
+}
+
 // One line of JSON goes over, and a line with the reply's number comes back.
-std::optional<Reply> replyTo(const QByteArray& request, QDeadlineTimer& deadline) {
+std::optional<Reply> replyTo(const QByteArray& request, const QString& path,
+                             QDeadlineTimer& deadline) {
   QLocalSocket socket;
-  socket.connectToServer(socketPath());
+  socket.connectToServer(path);
   if (!socket.waitForConnected()) return {};
   socket.write(request + '\n');
   while (socket.canReadLine() ||
@@ -76,7 +85,8 @@ SingleInstance::Outcome SingleInstance::claim(const QStringList& files, Receiver
   const bool canLock = mLock.open(QIODevice::Append);
   QDeadlineTimer deadline(kPatience);
   while (canLock && flock(mLock.handle(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
-    const auto reply = replyTo(QJsonDocument(request).toJson(QJsonDocument::Compact), deadline);
+    const auto reply = replyTo(QJsonDocument(request).toJson(QJsonDocument::Compact),
+                               runningSocketPath(mLock.fileName()), deadline);
     if (reply == Reply::kStays) return Outcome::kHandedOver;
     if (deadline.isForever()) deadline.setRemainingTime(kPatience);  // The viewer has decided.
     if (deadline.hasExpired()) return Outcome::kNoAnswer;
@@ -92,6 +102,10 @@ void SingleInstance::listen(const QString& kind, const Receiver& receiver,
   mServer.setSocketOptions(QLocalServer::UserAccessOption);
   if (!mServer.listen(socketPath())) {
     return qWarning("Later starts can't reach this one: %s", qUtf8Printable(mServer.errorString()));
+  }
+  if (mLock.isOpen() && mLock.resize(0)) {
+    mLock.write(mServer.fullServerName().toUtf8());
+    mLock.flush();
   }
   QObject::connect(&mServer, &QLocalServer::newConnection, [=, this] {
     QLocalSocket* socket = mServer.nextPendingConnection();

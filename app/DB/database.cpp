@@ -1,14 +1,17 @@
 #include "app/DB/database.h"
 
-#include <QDir>
+#include <QFileInfo>
+#include <QMap>
 #include <QSqlError>
 #include <QSqlQuery>
 #include <QSqlRecord>
 
+#include <map>
 #include <optional>
 
 #include "app/ComponentCenter/settings/file_helper.h"
 #include "app/kit/local_database.h"
+#include "common/osal/whole_file.h"
 
 namespace db {
 namespace {
@@ -76,26 +79,79 @@ std::optional<QList<QVariantList>> run(const QString& statement, const QVariantL
   return rows;
 }
 
-// Only while no connection is open.
-void removeDatabaseFiles() {
-  const QString path = filePath();
-  if (path.isNull()) return;
-  for (const char* ending : {"", "-wal", "-shm"}) QFile::remove(path + ending);
+// A folder, or a file of another user, such as one that a start as root has left.
+bool isForeign(const QString& path) {
+  const QFileInfo file(path);
+  return file.exists() && (file.isDir() || !file.isWritable());
+}
+
+// Only while no connection is open. Gives the new name, or nothing.
+QString setAside(const QString& path) {
+  const QString aside = QString::fromStdString(SetAside(path.toStdString()));
+  if (aside.isEmpty()) return {};
+  QFile::rename(path + "-wal", aside + "-wal");  // It may hold the last changes.
+  QFile::remove(path + "-shm");
+  return aside;
+}
+
+using Rows = QMap<qlonglong, QVariantList>;
+
+// Reads from both ends, and so up to a damaged place from either side. A file of another version
+// may have fewer columns or more; new ones are added at the end.
+Rows earlierRows(const QString& table) {
+  const qsizetype columns = select("PRAGMA main.table_info(" + table + ")").size();
+  Rows rows;
+  for (const char* order : {"", " DESC"}) {
+    for (QVariantList& row :
+         select("SELECT rowid, * FROM earlier." + table + " ORDER BY rowid" + order)) {
+      const qlonglong id = row.takeFirst().toLongLong();
+      row.resize(columns);
+      rows.insert(id, std::move(row));
+    }
+  }
+  return rows;
+}
+
+// What the viewer has left there. The stored pages come again from the service.
+void takeOver(const QString& earlier) {
+  std::map<QString, Rows> tables;
+  write("PRAGMA writable_schema = ON", {});  // Else a file without its end would not be read.
+  if (write("ATTACH ? AS earlier", {earlier})) {
+    for (const char* table : {"NUVLocalPlayRecord", "NUVLocalFilePlayRecord", "NUVFilmTrackRecord"})
+      tables[table] = earlierRows(table);
+    write("DETACH earlier", {});
+  }
+  write("PRAGMA writable_schema = OFF", {});
+  transaction([&] {
+    for (const auto& [table, rows] : tables) {
+      for (const QVariantList& row : rows) {
+        const QString marks = QStringList(row.size(), "?").join(',');
+        write("INSERT INTO " + table + " VALUES (" + marks + ")", row);
+      }
+    }
+    return true;
+  });
 }
 
 }  // namespace
 
 void setUp() {
+  const QString path = filePath();  // Asking for it makes the folder.
   kit::DatabaseError error;
+  QString earlier;
+  if (isForeign(path)) {
+    connection(error).close();
+    earlier = setAside(path);
+  }
   if (!connection(error).isOpen()) {
     qInfo("数据库初始化错误: %s", qUtf8Printable(error.text));
-    if (error.damaged) removeDatabaseFiles();
-    // A file that is only busy, or of a newer version, is kept. Asking for its path makes the
-    // folder.
-    if (!QFile::exists(filePath()) && !connection(error).isOpen()) {
+    if (error.damaged) earlier = setAside(path);
+    // A file that is only busy, or of a newer version, is kept.
+    if (!QFile::exists(path) && !connection(error).isOpen()) {
       qInfo("数据库创建错误: %s", qUtf8Printable(error.text));
     }
   }
+  if (!earlier.isEmpty()) takeOver(earlier);
   qInfo("初始化数据库, schema version: %lld", qlonglong(kSchema.size()));
 }
 

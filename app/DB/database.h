@@ -10,7 +10,8 @@ namespace db {
 
 // What follows is for this folder, which holds all SQL. Failures are logged.
 
-// Opens the file for the first time, and replaces it when it is damaged.
+// Opens the file for the first time. One that is damaged or another user's is set aside, and a new
+// one takes over what can be read of it.
 void setUp();
 
 // Values are bound to the statement's question marks. A null text equals nothing.

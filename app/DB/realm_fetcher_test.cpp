@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QDateTime>
+#include <QDir>
 #include <QThreadPool>
 
 #include <thread>
@@ -131,6 +132,32 @@ TEST_F(Database, ReplacesADamagedFileButKeepsANewerOne) {
   add(item("b"));
   EXPECT_EQ(history(), "");
   EXPECT_EQ(file(), newer);
+}
+
+TEST_F(Database, TakesOverWhatCanBeReadOfAFileWithoutItsEndAndKeepsIt) {
+  const auto path = NUVFileHelper::applicationSupportFileAppendingFilename("default.realm");
+  std::thread([&] {
+    for (int i = 0; i < 100; ++i) add(item(QString(1000, 'a') + QString::number(i)));
+    fetcher.addOrUpdateLocalFilePlayWithTitle("film", "a.ass");
+    fetcher.saveTracksOfFilm("film", {.soundTrack = 3});
+    // Other versions of the program have other columns.
+    EXPECT_TRUE(db::write("ALTER TABLE NUVFilmTrackRecord DROP COLUMN offeredSubtitles", {}));
+    EXPECT_TRUE(db::write("ALTER TABLE NUVLocalPlayRecord ADD COLUMN later TEXT", {}));
+  }).join();
+  const QByteArray whole = file();
+  std::filesystem::resize_file(path.toStdString(), whole.size() / 2);
+  std::thread([&] {
+    fetcher.setup();
+    EXPECT_GT(fetcher.localRecordsWithCount(0).size(), 20);
+    EXPECT_EQ(fetcher.subtitlesPathForFileTitle("film"), "a.ass");
+    EXPECT_EQ(fetcher.tracksOfFilm("film").soundTrack, 3);
+    add(item("new"));
+    EXPECT_EQ(videos(fetcher.localRecordsWithCount(1)), "new;");
+  }).join();
+  const QStringList kept = QDir(QFileInfo(path).path()).entryList({"default.realm.damaged-*"});
+  ASSERT_EQ(kept.size(), 1);
+  EXPECT_EQ(NUVFileHelper::dataFromApplicationSupportWithFileName(kept[0]),
+            whole.first(whole.size() / 2));
 }
 
 TEST(PlayLog, IsReadFromTheServicesAnswerAndStartsAFinishedVideoAnew) {

@@ -77,11 +77,16 @@ constexpr Place kPlaces[] = {
 
 }  // namespace
 
-fs::path FolderPath(ProductFolder folder) {
+fs::path FolderName(ProductFolder folder) {
   const Place& place = kPlaces[static_cast<size_t>(folder)];
   const fs::path home = PathFromEnvironment("MIRVO_HOME");
   std::error_code ignored;
-  fs::path path = home.empty() ? place.usual() : fs::absolute(home, ignored) / place.belowMirvoHome;
+  return home.empty() ? place.usual() : fs::absolute(home, ignored) / place.belowMirvoHome;
+}
+
+fs::path FolderPath(ProductFolder folder) {
+  fs::path path = FolderName(folder);
+  std::error_code ignored;
   fs::create_directories(path, ignored);
   return path;
 }

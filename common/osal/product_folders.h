@@ -15,3 +15,5 @@ enum class ProductFolder {
 
 // The absolute path. A missing folder is created; when that fails, opening a file in it will too.
 std::filesystem::path FolderPath(ProductFolder folder);
+// The same without a look at the folder, whose drive may not answer.
+std::filesystem::path FolderName(ProductFolder folder);

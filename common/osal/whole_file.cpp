@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdio>
+#include <ctime>
 
 namespace {
 
@@ -48,4 +49,16 @@ bool WriteWholeFile(const std::filesystem::path& path, std::string_view content)
 
 bool WriteShortLivedFile(const std::filesystem::path& path, std::string_view content) {
   return Replace(path, content, Sync::kNo);
+}
+
+std::filesystem::path SetAside(const std::filesystem::path& path) {
+  const time_t now = std::time(nullptr);
+  tm local{};
+  localtime_r(&now, &local);
+  std::array<char, 64> ending{};
+  strftime(ending.data(), ending.size(), ".damaged-%Y%m%d-%H%M%S", &local);
+  std::filesystem::path aside = path.string() + ending.data();
+  std::error_code error;
+  std::filesystem::rename(path, aside, error);
+  return error ? std::filesystem::path() : aside;
 }

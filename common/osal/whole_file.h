@@ -14,3 +14,7 @@ std::optional<std::string> ReadWholeFile(const std::filesystem::path& path);
 
 // The same for what nobody needs after a power failure: it does not wait for the disk.
 [[nodiscard]] bool WriteShortLivedFile(const std::filesystem::path& path, std::string_view content);
+
+// Makes room for a new file where a damaged one is in the way. The old one stays beside it, under
+// the name that this gives: "NAME.damaged-" and the time. Empty when it can't be renamed.
+std::filesystem::path SetAside(const std::filesystem::path& path);

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <fstream>
 #include <memory>
 #include <numeric>
 #include <vector>
@@ -15,6 +16,8 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr const char* kUnfinished = ".unfinished";
+constexpr const char* kSizeFile = ".size";  // tells what the others of an entry take
+constexpr std::streamoff kLookedAtBytes = 64;
 
 // Locked for as long as it is open, and no longer than its process lives.
 using FolderLock = std::unique_ptr<DIR, int (*)(DIR*)>;
@@ -38,14 +41,30 @@ std::vector<fs::path> contentOf(const fs::path& folder) {
   return content;
 }
 
-uint64_t bytesIn(const fs::path& folder) {
+uint64_t bytesIn(const std::vector<fs::path>& files) {
   uint64_t bytes = 0;
-  for (const fs::path& file : contentOf(folder)) {
+  for (const fs::path& file : files) {
     std::error_code error;
     const uint64_t size = fs::file_size(file, error);
     if (!error) bytes += size;
   }
   return bytes;
+}
+
+bool endsInZeros(const fs::path& file) {
+  std::ifstream bytes(file, std::ios::binary | std::ios::ate);
+  bytes.seekg(std::max<std::streamoff>(0, bytes.tellg() - kLookedAtBytes));
+  const std::string end(std::istreambuf_iterator<char>(bytes), {});
+  return end.find_first_not_of('\0') == end.npos;
+}
+
+// A power cut may leave files that are shorter, or hold zeros in place of what was written last.
+bool isWhole(const fs::path& entry) {
+  uint64_t bytes = 0;
+  if (!(std::ifstream(entry / kSizeFile) >> bytes)) return false;
+  std::vector<fs::path> files = contentOf(entry);
+  std::erase(files, entry / kSizeFile);
+  return bytesIn(files) == bytes && std::ranges::none_of(files, endsInZeros);
 }
 
 void empty(const fs::path& folder) {
@@ -60,12 +79,23 @@ FileCache::FileCache(fs::path folder, uint64_t limitBytes)
 
 std::optional<fs::path> FileCache::get(const std::string& name, const Maker& make) const {
   const fs::path entry = mFolder / name;
+  removeIfDamaged(entry);
   std::error_code missing;
   fs::last_write_time(entry, fs::file_time_type::clock::now(), missing);
   if (!missing) return entry;
   if (!makeOnce(entry, make)) return std::nullopt;
   count(entry);
   return entry;
+}
+
+// Looks only once, as then this process has seen or made the entry.
+void FileCache::removeIfDamaged(const fs::path& entry) const {
+  const std::scoped_lock lock(mLookLock);
+  if (!mLookedAt.insert(entry).second) return;
+  // Another process may have just removed it, and made it again.
+  const FolderLock ofEntry = lockFolder(entry, LOCK_EX);
+  std::error_code ignored;
+  if (ofEntry && !isWhole(entry)) fs::remove_all(entry, ignored);
 }
 
 bool FileCache::makeOnce(const fs::path& entry, const Maker& make) const {
@@ -81,13 +111,14 @@ bool FileCache::makeOnce(const fs::path& entry, const Maker& make) const {
     empty(draft);
     return false;
   }
+  std::ofstream(draft / kSizeFile) << bytesIn(contentOf(draft));
   fs::rename(draft, entry, error);
   return !error;
 }
 
 void FileCache::count(const fs::path& added) const {
   const std::scoped_lock lock(mLock);
-  if (mBytes) *mBytes += bytesIn(added);
+  if (mBytes) *mBytes += bytesIn(contentOf(added));
   if (!mBytes || *mBytes > mLimitBytes) mBytes = trim(added);
 }
 
@@ -101,7 +132,7 @@ uint64_t FileCache::trim(const fs::path& spared) const {
   std::ranges::sort(entries, std::greater());
 
   std::vector<uint64_t> sizes;
-  for (const auto& [used, entry] : entries) sizes.push_back(bytesIn(entry));
+  for (const auto& [used, entry] : entries) sizes.push_back(bytesIn(contentOf(entry)));
   uint64_t bytes = std::reduce(sizes.begin(), sizes.end());
   if (bytes <= mLimitBytes) return bytes;
   // With some room, so that not each new entry makes us look again.

@@ -5,6 +5,7 @@
 #include <functional>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 
 namespace service {
@@ -23,12 +24,16 @@ class FileCache {
   std::optional<std::filesystem::path> get(const std::string& name, const Maker& make) const;
 
  private:
+  void removeIfDamaged(const std::filesystem::path& entry) const;
   bool makeOnce(const std::filesystem::path& entry, const Maker& make) const;
   void count(const std::filesystem::path& added) const;
   uint64_t trim(const std::filesystem::path& spared) const;
 
   const std::filesystem::path mFolder;
   const uint64_t mLimitBytes;
+
+  mutable std::mutex mLookLock;
+  mutable std::set<std::filesystem::path> mLookedAt;
 
   mutable std::mutex mLock;
   // What the folders take; nothing before they are first looked through. What other processes add

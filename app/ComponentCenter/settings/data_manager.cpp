@@ -29,13 +29,17 @@ QVariantMap loadSettings() {
           NUVFileHelper::mutableDictionaryFromApplicationSupportWithFileName(kFileName)) {
     return *current;
   }
+  const QString path = NUVFileHelper::applicationSupportFileAppendingFilename(kFileName);
+  QVariantMap rest;
+  if (QFile::exists(path)) rest = NUVFileHelper::salvagedDictionaryAtPath(path);
   const QString olderPath = NUVFileHelper::homeDirectoryAppendingFilename(kFileName);
   const QVariant older = kit::readPlist(olderPath);
-  if (!isDictionary(older)) return {};
-  // A damaged file would be in the way, and the older one would stay behind with its tokens.
-  QFile::remove(NUVFileHelper::applicationSupportFileAppendingFilename(kFileName));
-  NUVFileHelper::moveToApplicationSupportWithFilePath(olderPath, kFileName);
-  return older.toMap();
+  if (isDictionary(older)) {
+    NUVFileHelper::moveToApplicationSupportWithFilePath(olderPath, kFileName);
+    return older.toMap();
+  }
+  if (!rest.isEmpty()) NUVFileHelper::saveDictionaryToApplicationSupport(rest, kFileName);
+  return rest;
 }
 
 }  // namespace

@@ -5,9 +5,11 @@
 #include <QFile>
 #include <QTest>
 
+#include <algorithm>
 #include <future>
 
 #include "app/ComponentCenter/settings/file_helper.h"
+#include "common/osal/product_folders.h"
 #include "sdk/kit/plist.h"
 #include "sdk/values/safe_value.h"
 #include "tests/support/temp_folder.h"
@@ -44,6 +46,19 @@ TEST_F(Settings, GoOnBeingSavedBesideAValueThatNoFileCanHold) {
     EXPECT_EQ(settings.exportWithObjectForKey("odd"), odd);
     EXPECT_EQ(onDisk(), (QVariantMap{{"later", odd.typeName()}}));
   }
+}
+
+TEST_F(Settings, KeepWhatStandsBeforeADamage) {
+  const std::filesystem::path file = FolderPath(ProductFolder::kData) / kFile;
+  ASSERT_TRUE(kit::writePlist(QString::fromStdString(file),
+                              QVariantMap{{"quality", "hd2"}, {"volume", QString(500, '6')}}));
+  resize_file(file, file_size(file) - 300);
+  EXPECT_EQ(THDataManager().exportWithObjectForKey("quality"), "hd2");
+  EXPECT_EQ(onDisk(), (QVariantMap{{"quality", "hd2"}}));
+  const std::filesystem::directory_iterator files(file.parent_path());
+  EXPECT_TRUE(std::ranges::any_of(files, [](const auto& each) {
+    return each.path().filename().string().starts_with("UserDefaults.plist.damaged-");
+  }));
 }
 
 TEST_F(Settings, MoveInFromTheOlderPlaceAndLeaveTheirTokensOutOfEveryFile) {

@@ -1,6 +1,5 @@
 #include "app/ComponentCenter/settings/file_helper.h"
 
-#include <QDateTime>
 #include <QDir>
 #include <QFile>
 #include <QHash>
@@ -160,9 +159,11 @@ QVariant NUVFileHelper::unarchivedObjectAtPath(const QString& path) {
 }
 
 QVariant NUVFileHelper::salvagedObjectAtPath(const QString& path) {
-  const QVariant rest = kit::readDamagedPlist(path).toMap().value(kArchiveRoot);
-  const QString aside = path + QDateTime::currentDateTime().toString("'.damaged-'yyyyMMdd-HHmmss");
-  QString error;
-  if (!moveFileAtPath(path, aside, &error)) qWarning("%s", qUtf8Printable(error));
+  return salvagedDictionaryAtPath(path).value(kArchiveRoot);
+}
+
+QVariantMap NUVFileHelper::salvagedDictionaryAtPath(const QString& path) {
+  const QVariantMap rest = kit::readDamagedPlist(path).toMap();
+  if (SetAside(path.toStdString()).empty()) qWarning("%s stays in the way", qUtf8Printable(path));
   return rest;
 }

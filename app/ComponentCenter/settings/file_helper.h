@@ -44,4 +44,6 @@ struct NUVFileHelper {
   static QVariant unarchivedObjectAtPath(const QString& path);
   // What can be read of a damaged archive. The file is set aside, under a name that tells the time.
   static QVariant salvagedObjectAtPath(const QString& path);
+  // The same for a file that holds a dictionary.
+  static QVariantMap salvagedDictionaryAtPath(const QString& path);
 };
