@@ -37,6 +37,10 @@ TEST(Start, ASecondOneBringsItsFileToTheFirst) {
   const support::TempFolder elsewhere;
   // The graphics driver keeps a few bytes, and is unloaded before a suppression could name it.
   const support::ScopedVariable leaks("LSAN_OPTIONS", "detect_leaks=0");
+  // Like one of root's, unless root runs this.
+  const std::filesystem::path lock = FolderPath(ProductFolder::kData) / "running.lock";
+  std::ofstream(lock) << "elsewhere";
+  permissions(lock, std::filesystem::perms::owner_read);
   ChildProcess first({MIRVO_PROGRAM}, home.path());
   ASSERT_TRUE(hasLaunched(first));
   std::ofstream(elsewhere / "50% a b.mkv") << "no film";

@@ -96,7 +96,8 @@ int AppDelegate::run(const QStringList& files) {
   applicationWillFinishLaunching();
   for (const QString& file : files) applicationOpenFile(file);
   applicationDidFinishLaunching();
-  usualHandler = qInstallMessageHandler(endWithDisplay);
+  usualHandler = qInstallMessageHandler(nullptr);  // first, as other threads log meanwhile
+  qInstallMessageHandler(endWithDisplay);
   const int status = QApplication::exec();
   applicationWillTerminate();
   return status;

@@ -81,8 +81,10 @@ SingleInstance::Outcome SingleInstance::claim(const QStringList& files, Receiver
   const QString kind = kindOfStart();
   const QJsonObject request{{kFiles, QJsonArray::fromStringList(files)}, {kKind, kind}};
   mLock.setFileName(FolderPath(ProductFolder::kData) / "running.lock");
-  // A folder that can't be locked must not keep the application from starting.
-  const bool canLock = mLock.open(QIODevice::Append);
+  // A folder that can't be locked must not keep the application from starting. A file that a start
+  // as root has left gives way to the user's own.
+  const bool canLock =
+      mLock.open(QIODevice::Append) || (mLock.remove() && mLock.open(QIODevice::Append));
   QDeadlineTimer deadline(kPatience);
   while (canLock && flock(mLock.handle(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
     const auto reply = replyTo(QJsonDocument(request).toJson(QJsonDocument::Compact),

@@ -140,7 +140,7 @@ void setUp() {
   kit::DatabaseError error;
   QString earlier;
   if (isForeign(path)) {
-    connection(error).close();
+    connection(error).close();  // It is open where stored pages had to go first.
     earlier = setAside(path);
   }
   if (!connection(error).isOpen()) {
