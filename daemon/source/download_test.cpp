@@ -118,7 +118,7 @@ TEST(MainSource, BadAnswersToARangeNeverGiveAWrongFile) {
        {kAll, kRest, kAll}},
       {"a larger file before, and 200 to a range",
        {{.body = junk + junk, .cutAfter = 100'000}, {.body = kBytes, .ignoreRange = true}},
-       {kAll, kRest}},
+       {kAll, kRest, kAll}},
       {"a larger file before, and a smaller one in the end",
        {{.body = junk + junk, .cutAfter = 400'000}, {.body = junk + junk + junk}, kWhole},
        {kAll, "bytes=400000-", kAll}},
@@ -213,6 +213,25 @@ TEST(MainSource, AFilmThatIsReplacedWhileItLoadsIsFetchedAnewAndLeavesNothingBeh
   daemon.server.serve("/new", kWhole);
   daemon.settled_ticks(task, 4);
   daemon.expect_success(task);
+}
+
+TEST(MainSource, AReplacedSegmentLeadsToANewListByWhichFinishedOnesAreFetchedAnewToo) {
+  ClipDaemon daemon({{.body = noise(400'000), .cutAfter = 100'000}, kWhole});
+  const auto announce = [&](size_t size) {
+    const std::string first =
+        R"("segs":[{"fileid":"first","total_milliseconds_video":9000,"size":)" +
+        std::to_string(size) + R"(,"cdn_url":")" + daemon.server.url("/first") + "\"},";
+    const std::string info = replaced(daemon.play_info(size), "\"segs\":[", first);
+    daemon.server.serve("/ups/get.json", HttpReply{.body = info});
+    daemon.server.serve("/first", HttpReply{.body = noise(size)});
+  };
+  announce(400'000);
+  const task_ptr task = daemon.add(kUrl);
+  ASSERT_TRUE(
+      daemon.tick_until(task, [&] { return task->get_source()->get_download_offset() > 400'000; }));
+  announce(300'000);
+  EXPECT_EQ(daemon.finish(task), DL_MEDIA_MERGE_FAILED) << "noise is no film";
+  EXPECT_EQ(fs::file_size("parts/first"), kSwapHeadSize + 300'000);
 }
 
 TEST(MainSource, ADeleteTakesTheOldPartsOfAFilmWhoseNewListIsOfNoUse) {

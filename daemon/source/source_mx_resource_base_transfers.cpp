@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <sstream>
 
+#include "common/xo/util/files.h"
 #include "daemon/net/cache_aggregation.h"
 #include "daemon/net/http_connection.h"
 #include "daemon/net/mxget_error.h"
@@ -206,11 +207,11 @@ bool source_mx_resource_base::accept_range_head(source_async_read_ctx& context,
     return false;
   }
   if (cache->write_bpos() > 0 && total - 1 != cache->max_offset()) {
-    // The file was replaced, and these are the old one's bytes, which may reach beyond its end.
-    cache->clear();
-    cache->close();
-    cache->truncate_on_open = true;
-    if (context.rd > 0) return false;
+    // The film was replaced, and these are the old one's bytes. So may be whole segments, which
+    // only a new list can tell.
+    xo::utils::filesystem_remove(cache->swap_fname());
+    stop_in(OPEN_FAILED);
+    return false;
   }
   cache->max_offset(total - 1);
   update_segment_size(context.nth, total);
