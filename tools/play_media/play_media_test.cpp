@@ -310,6 +310,17 @@ TEST_F(PlayMedia, ASeekIntoTheSoundLongBeforeThePicturesPlaysBoth) {
   }
 }
 
+TEST_F(PlayMedia, ASeekBehindALateFirstPictureShowsTheOneAtItsTarget) {
+  const auto film = mediaFile({.seconds = 60,
+                               .width = 320,
+                               .height = 180,
+                               .container = "ts",
+                               .more = "-vf trim=start=10 -g 250 -b:v 1M"});
+  ExpectPlays(
+      {"--from", "6", "--at", "7", "seek:12", "--pictures", "9", "--frames", "frames", film});
+  EXPECT_THAT(ReadPictures().times, Contains(AllOf(Ge(12000), Lt(12000 + kFrameMs))));
+}
+
 TEST_F(PlayMedia, ASeekLeadsOverAFileOfTheFilmThatCannotBeRead) {
   const std::string film = "\n#EXTINF:3\n" + mediaFile().string();
   Write("list", "#PLSEXTM3U\n#EXT-X-TARGETDURATION:9" + film + "\n#EXTINF:3\n/missing" + film +
