@@ -346,6 +346,20 @@ TEST_F(PlayMedia, AFilmThatIsStillBeingRecordedPlaysOnToItsEnd) {
   EXPECT_THAT(ReadPictures().times, SizeIs(150));
 }
 
+// As on some drives, where it is always the present one.
+TEST_F(PlayMedia, AFilmWhoseFileIsAlwaysNewEnds) {
+  std::filesystem::copy(mediaFile({.container = "ts"}), mFolder / "film.ts");
+  const std::jthread drive([&](const std::stop_token& stop) {
+    for (int left = 150; left > 0 && !stop.stop_requested(); --left) {
+      last_write_time(mFolder / "film.ts", std::filesystem::file_time_type::clock::now());
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
+  });
+  const auto start = std::chrono::steady_clock::now();
+  ExpectPlays({"film.ts"});
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+}
+
 TEST_F(PlayMedia, FiftyRandomSeeksEachShowTheRightPictures) {
   const std::filesystem::path film =
       mediaFile({.seconds = 40, .width = 160, .height = 90, .time = true});
