@@ -14,12 +14,11 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr uintmax_t kLargestFile = 4 << 20;  // what is larger is no playlist
+
 struct Playlist {
   int64_t length = 0;
-  std::vector<std::string> clips;  // "00012"
-
-  // A menu's loop, for one.
-  bool repeats() const { return std::set(clips.begin(), clips.end()).size() < clips.size(); }
+  std::vector<std::string> clips;
 };
 
 // Of a big endian number; 0 behind the end.
@@ -30,19 +29,24 @@ uint32_t numberAt(std::string_view bytes, size_t at, size_t size) {
   return number;
 }
 
-// What can't be read in a damaged file is left out.
+// What can't be read in a damaged file is left out. A clip counts once: a menu shows its own again
+// and again, and would else be the longest.
 Playlist parse(std::string_view bytes) {
   constexpr size_t kStartAt = 8, kCountAt = 6, kItemsAt = 10;
   constexpr size_t kNameAt = 2, kNameSize = 5, kInAt = 14, kOutAt = 18, kItemSize = 22;
   Playlist playlist;
+  std::set<std::string_view> met;
   if (!bytes.starts_with("MPLS")) return playlist;
   const size_t start = numberAt(bytes, kStartAt, 4);
   size_t item = start + kItemsAt;
   for (uint32_t left = numberAt(bytes, start + kCountAt, 2); left > 0; --left) {
     if (item + kItemSize > bytes.size()) break;
-    playlist.clips.emplace_back(bytes.substr(item + kNameAt, kNameSize));
-    playlist.length +=
-        int64_t{numberAt(bytes, item + kOutAt, 4)} - numberAt(bytes, item + kInAt, 4);
+    const std::string_view clip = bytes.substr(item + kNameAt, kNameSize);
+    if (met.insert(clip).second) {
+      playlist.clips.emplace_back(clip);
+      playlist.length +=
+          int64_t{numberAt(bytes, item + kOutAt, 4)} - numberAt(bytes, item + kInAt, 4);
+    }
     item += 2 + numberAt(bytes, item, 2);
   }
   return playlist;
@@ -63,18 +67,17 @@ std::vector<fs::path> entriesOf(const fs::path& folder, std::string_view ending)
 
 }  // namespace
 
-int placeOnBluRay(const fs::path& clip) {
-  const fs::path disc = clip.parent_path().parent_path();
-  if (!EqualsIgnoringCase(disc.filename().native(), "bdmv")) return 0;
+std::vector<std::string> filmOfBluRay(const fs::path& disc) {
   Playlist film;
   for (const fs::path& folder : entriesOf(disc, "playlist")) {
     for (const fs::path& file : entriesOf(folder, ".mpls")) {
+      std::error_code error;
+      if (!fs::is_regular_file(file, error) || fs::file_size(file, error) > kLargestFile) continue;
       Playlist playlist = parse(ReadWholeFile(file).value_or(""));
-      if (playlist.length > film.length && !playlist.repeats()) film = std::move(playlist);
+      if (playlist.length > film.length) film = std::move(playlist);
     }
   }
-  const auto place = std::ranges::find(film.clips, clip.stem().native());
-  return place == film.clips.end() ? 0 : static_cast<int>(place - film.clips.begin()) + 1;
+  return film.clips;
 }
 
 }  // namespace service

@@ -1,11 +1,13 @@
 #pragma once
 
 #include <filesystem>
+#include <string>
+#include <vector>
 
 namespace service {
 
-// The place, from 1, of a file such as "BDMV/STREAM/00012.m2ts" in the disc's longest playlist,
-// which is its main film. 0 for those that are not in it, and for all other files.
-int placeOnBluRay(const std::filesystem::path& clip);
+// The clips of a disc's main film, which is its longest playlist: "00012" for the file
+// "BDMV/STREAM/00012.m2ts". `disc` is the folder "BDMV".
+std::vector<std::string> filmOfBluRay(const std::filesystem::path& disc);
 
 }  // namespace service

@@ -113,6 +113,7 @@ void OwnCollection::Follower::stop() {
 void OwnCollection::Follower::follow() {
   mFiles = loadOwnFiles(mMemory);
   if (!mFiles.films.empty()) show(mFiles, OwnFolder::kSeen);
+  mState = OwnFolder::kNone;  // so that the first look reads what an earlier version didn't
   std::unique_lock lock(mLock);
   if (!mFiles.films.empty()) mPatienceEnds = Clock::now() + kPatience;
   while (!mIsStopped) {
@@ -200,6 +201,8 @@ void OwnCollection::Follower::read(OwnFiles& files) {
     if (mIsStopped) return;
     showInTime();
   }
+  findFilmsOfDiscs(mFolder, files);
+  noteAnswer();
   std::vector<OwnFile*> unread;
   for (OwnFile& file : files.films) {
     if (!file.isProbed) unread.push_back(&file);

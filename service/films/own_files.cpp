@@ -208,8 +208,20 @@ void probe(const fs::path& folder, OwnFile& file) {
   const fs::path path = folder / file.path;
   file.facts = probeFilm(path).value_or(FilmFacts());
   file.isProbed = file.facts.width > 0 || printOf(path, file.size) == file.print;
-  file.discPlace = placeOnBluRay(path);
   if (!file.isFilm()) complain("left out, as it is no film that can be served: " + path.native());
+}
+
+void findFilmsOfDiscs(const fs::path& folder, OwnFiles& files) {
+  std::map<fs::path, std::vector<std::string>> films;
+  for (OwnFile& file : files.films) {
+    const fs::path path = folder / file.path, disc = path.parent_path().parent_path();
+    if (!EqualsIgnoringCase(disc.filename().native(), "bdmv")) continue;
+    const auto [film, isNew] = films.try_emplace(disc);
+    if (isNew) film->second = filmOfBluRay(disc);
+    const auto place = std::ranges::find(film->second, path.stem().native());
+    file.discPlace =
+        place == film->second.end() ? 0 : static_cast<int>(place - film->second.begin()) + 1;
+  }
 }
 
 // Each file is a line of its facts and its path, which ends in a zero as it may hold anything else.

@@ -56,6 +56,9 @@ std::vector<OwnFile> vanishedFrom(const OwnFiles& files, const std::vector<OwnFi
 // Reads a film's head. A drive that has just gone is no reason to take it for something else.
 void probe(const std::filesystem::path& folder, OwnFile& file);
 
+// Tells the files of each Blu-ray their places in its film.
+void findFilmsOfDiscs(const std::filesystem::path& folder, OwnFiles& files);
+
 // Those without an id are not kept.
 OwnFiles loadOwnFiles(const std::filesystem::path& file);
 void saveOwnFiles(const OwnFiles& files, const std::filesystem::path& file);

@@ -310,6 +310,17 @@ TEST_F(PlayMedia, ASeekIntoTheSoundLongBeforeThePicturesPlaysBoth) {
   }
 }
 
+TEST_F(PlayMedia, ASeekBehindALateFirstPictureShowsTheOneAtItsTarget) {
+  const auto film = mediaFile({.seconds = 60,
+                               .width = 320,
+                               .height = 180,
+                               .container = "ts",
+                               .more = "-vf trim=start=10 -g 250 -b:v 1M"});
+  ExpectPlays(
+      {"--from", "6", "--at", "7", "seek:12", "--pictures", "9", "--frames", "frames", film});
+  EXPECT_THAT(ReadPictures().times, Contains(AllOf(Ge(12000), Lt(12000 + kFrameMs))));
+}
+
 TEST_F(PlayMedia, ASeekLeadsOverAFileOfTheFilmThatCannotBeRead) {
   const std::string film = "\n#EXTINF:3\n" + mediaFile().string();
   Write("list", "#PLSEXTM3U\n#EXT-X-TARGETDURATION:9" + film + "\n#EXTINF:3\n/missing" + film +
@@ -333,6 +344,20 @@ TEST_F(PlayMedia, AFilmThatIsStillBeingRecordedPlaysOnToItsEnd) {
   });
   ExpectPlays({"--frames", "frames", "film.ts"});
   EXPECT_THAT(ReadPictures().times, SizeIs(150));
+}
+
+// As on some drives, where it is always the present one.
+TEST_F(PlayMedia, AFilmWhoseFileIsAlwaysNewEnds) {
+  std::filesystem::copy(mediaFile({.container = "ts"}), mFolder / "film.ts");
+  const std::jthread drive([&](const std::stop_token& stop) {
+    for (int left = 150; left > 0 && !stop.stop_requested(); --left) {
+      last_write_time(mFolder / "film.ts", std::filesystem::file_time_type::clock::now());
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
+  });
+  const auto start = std::chrono::steady_clock::now();
+  ExpectPlays({"film.ts"});
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
 }
 
 TEST_F(PlayMedia, FiftyRandomSeeksEachShowTheRightPictures) {

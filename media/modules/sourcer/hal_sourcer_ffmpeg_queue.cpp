@@ -305,9 +305,10 @@ std::optional<int32_t> CHalSourcerFFMpegQueue::ProcessOwnCmd(const SCmd& cmd) {
   return cmd.param.findInt64("position", &position) ? SeekContext(position) : ME_NO_TARGET;
 }
 
-// A probe that hasn't met a track's first packet takes the film's beginning for its own; the index
-// knows better.
+// A probe that hasn't met a track's first packet takes the film's beginning for its own. Matroska's
+// index knows better. In other containers it may only hold what a search has come by.
 void CHalSourcerFFMpegQueue::LearnBegin(int32_t identity) {
+  if (!std::string_view(mpSource->iformat->name).starts_with("matroska")) return;
   AVStream* const stream = mpSource->streams[identity];
   const AVIndexEntry* const first = avformat_index_get_entry(stream, 0);
   if (!first || identity >= std::ssize(mSpans)) return;

@@ -53,8 +53,8 @@ class URLContext {
   virtual int64_t SeekTime(int /*stream*/, int64_t /*timestamp*/, int /*flags*/) {
     return AVERROR(ENOSYS);
   }
-  // Whether somebody is still writing it, so that the end may move.
-  virtual bool IsBeingWritten() const { return false; }
+  // Asked at the end: whether somebody is still writing it, so that more may come.
+  virtual bool IsBeingWritten() { return false; }
   // "location", "cookies" or "mime_type"; empty when it isn't known.
   virtual std::string Option(const char* /*name*/) const { return {}; }
 

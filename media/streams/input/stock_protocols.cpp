@@ -15,6 +15,8 @@ extern "C" {
 namespace streams {
 namespace {
 
+constexpr int64_t kNever = INT64_MAX;
+
 class StockContext : public URLContext {
  public:
   StockContext(AVIOContext* io, Origin from, bool reconnects) : mIo(io), mReconnects(reconnects) {
@@ -48,7 +50,6 @@ class StockContext : public URLContext {
  private:
   static constexpr int64_t kLongestOutageMs = 5000;
   static constexpr std::chrono::milliseconds kRetryPause{500};
-  static constexpr int64_t kNever = INT64_MAX;
 
   // Tries again while the server is away. Once that took too long it is gone for good: a demuxer
   // reads and seeks on after a failure, and would wait each time.
@@ -110,20 +111,30 @@ class FileContext : public StockContext {
         mPath(url.substr(url.starts_with(kScheme) ? kScheme.size() : 0)) {}
 
   // Recorders write every few seconds. A film that was finished just now must not keep its viewer
-  // waiting at its end for so long.
-  bool IsBeingWritten() const override {
+  // waiting at its end for so long. The file's time alone doesn't tell: on some drives it is always
+  // the present one.
+  bool IsBeingWritten() override {
     using namespace std::chrono_literals;
+    const int64_t size = avio_size(mIo);
+    const int64_t now = SteadyMs();
+    if (size != mSize || mEndMet == kNever) mEndMet = now;
+    mGrows |= size != mSize;
+    mSize = size;
+
+    const std::chrono::milliseconds longest = mGrows ? 7s : 2s;
     std::error_code error;
     const auto changed = std::filesystem::last_write_time(mPath, error);
     const auto age = std::filesystem::file_time_type::clock::now() - changed;
-    return !error && age >= 0s && age < (avio_size(mIo) > mFirstSize ? 7s : 2s);
+    return !error && std::chrono::abs(age) < longest && now - mEndMet < longest.count();
   }
 
  private:
   static constexpr std::string_view kScheme = "file:";
 
   const std::filesystem::path mPath;
-  const int64_t mFirstSize = avio_size(mIo);
+  int64_t mSize = avio_size(mIo);
+  int64_t mEndMet = kNever;  // when its end was first met at this size
+  bool mGrows = false;
 };
 
 int OpenFile(const OpenRequest& request, std::unique_ptr<URLContext>* opened) {

@@ -123,6 +123,15 @@ TEST_F(Slices, GoOnWithoutAGapWhereARecordingWasCut) {
   }
 }
 
+TEST_F(Slices, FollowAShortOneThoughTheirTimeStampsBeginNearItsOwn) {
+  make("-i " + film() + " -t 0.8 short.ts");
+  make("-i " + film() + " -output_ts_offset 0.05 next.ts");
+  TestInput input(write("list", ListOf({mFolder / "short.ts", mFolder / "next.ts"})));
+  const auto pictures = input.Read();
+  ASSERT_EQ(pictures.size(), 95u);
+  EXPECT_GT(pictures[20].ms, pictures[19].ms);
+}
+
 TEST_F(Slices, EndWithTheReasonOfAFailure) {
   const std::string missing = EncodeMvsScheme(mServer.url("/missing"), 1, 0, 0);
   const Registered lacking(ListOf({film(), missing}));

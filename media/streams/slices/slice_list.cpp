@@ -83,13 +83,15 @@ void SliceList::Learn(size_t index, int64_t firstStamp, int64_t duration) {
 }
 
 // A disc's film is one recording, cut where a file was full: the time stamps of the next file go
-// on, and its sound may begin before the last pictures of this one.
+// on, and its sound may begin before the last pictures of this one. Those that all begin anew
+// differ by chance, which must not pass for the length of a short one.
 void SliceList::Join(size_t index) {
   const Slice& slice = slices[index];
   const Slice& next = slices[index + 1];
   if (slice.firstStamp < 0 || next.firstStamp <= slice.firstStamp) return;
   const int64_t distance = next.firstStamp - slice.firstStamp;
-  if (std::abs(distance - slice.duration) < kLargestOverlap) CorrectDuration(index, distance);
+  if (std::abs(distance - slice.duration) < std::min(kLargestOverlap, slice.duration / 2))
+    CorrectDuration(index, distance);
 }
 
 void SliceList::CorrectDuration(size_t index, int64_t duration) {
