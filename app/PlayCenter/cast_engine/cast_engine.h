@@ -119,8 +119,9 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
     Question stateQuestion = {};
     Question addressQuestion = {};
     Question command = {};
-    // Empty until the renderer tells one; the present time while it doesn't play.
+    // Empty until the renderer has told one; the present time while it doesn't play.
     std::optional<Clock::time_point> lastPositionTime = {};
+    QString toldAddress = {};  // the renderer's spelling of ours, or where that has led it
     Clock::time_point lastGetStateTime = {};
     Clock::time_point firstPlayingStateTime = {};
     Clock::time_point lastTimeUnderWay = {};  // or still followed at its end
@@ -159,9 +160,11 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   void p_startTimer() { positionTimer.start(); }
   void p_keepConnect();
   bool mayAsk(const Question& question) const;
+  bool isObeying() const;
   void positionAnswered(int64_t milliseconds);
   void transportStateAnswered(const QString& transportState);
   void playingAnswered();
+  void askAddress();
   void addressAnswered(const QString& url);
   void stoppedAnswered();
   bool isOldPosition(int64_t milliseconds);
@@ -186,16 +189,12 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
     };
   }
 
-  // The same for a question of the polling, unless it has been dropped or asked anew.
+  // The same for a question of the polling.
   template <class... Value>
   std::function<void(Value...)> asking(Question& question, auto work) {
     const auto request = std::make_shared<bool>();
-    const Clock::time_point askedAt = now();
-    question = {request, askedAt};
-    const auto answered = onMain<Value...>([&question, askedAt, work](Value... value) {
-      if (question.askedAt == askedAt) work(value...);
-    });
-    return [request, answered](Value... value) { answered(value...); };
+    question = {request, now()};
+    return [request, answered = onMain<Value...>(work)](Value... value) { answered(value...); };
   }
 
   // And for the "Stop" and the address that begin a projection. Requests travel side by side and

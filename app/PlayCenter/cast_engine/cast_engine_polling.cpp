@@ -15,6 +15,9 @@ constexpr std::chrono::seconds kSettlingTime{20};
 // second all the same, it would soon hold up what the viewer asks of another renderer.
 constexpr std::chrono::seconds kPatience{10};
 
+// Some renderers answer a command before they obey, and tell the state before for so long.
+constexpr std::chrono::seconds kObeyingTime{2};
+
 // Without a position for so long, a renderer that plays may be playing something else.
 constexpr std::chrono::seconds kPositionMissed{5};
 
@@ -30,11 +33,11 @@ void MXCoreMultiScreevIzudirInternal::p_keepConnect() {
         nullptr);
   }
   if (mCast.state != kPlaying && mCast.lastPositionTime) mCast.lastPositionTime = now();
-  if (mayAsk(mCast.stateQuestion) && mayAsk(mCast.command)) {
-    player->getTransportState(
-        asking<QString>(mCast.stateQuestion,
-                        [this](const QString& answer) { transportStateAnswered(answer); }),
-        nullptr);
+  if (mayAsk(mCast.stateQuestion) && !isObeying()) {
+    const auto answered = [this, askedAt = now()](const QString& state) {
+      if (askedAt > mCast.command.askedAt) transportStateAnswered(state);
+    };
+    player->getTransportState(asking<QString>(mCast.stateQuestion, answered), nullptr);
   }
   // Some renderers never say that a video has ended, and would be asked for ever.
   const bool isOver = !delegate && mCast.total > 0 && mCast.position >= mCast.total - kEndMargin;
@@ -51,10 +54,14 @@ bool MXCoreMultiScreevIzudirInternal::mayAsk(const Question& question) const {
   return question.request.expired() || now() - question.askedAt >= kPatience;
 }
 
+bool MXCoreMultiScreevIzudirInternal::isObeying() const {
+  return !mayAsk(mCast.command) || now() - mCast.command.askedAt < kObeyingTime;
+}
+
 void MXCoreMultiScreevIzudirInternal::positionAnswered(int64_t milliseconds) {
   if (mCast.state == kStopped) return;
-  mCast.lastPositionTime = now();
   if (milliseconds > 0 && !isOldPosition(milliseconds)) {
+    if (!std::exchange(mCast.lastPositionTime, now())) askAddress();
     if (std::exchange(isNeedNotifyPlayingSuc, false)) notifyProjSucc();
     mCast.position = static_cast<double>(milliseconds) / 1000;
     repeatDroppedStartSeek();
@@ -76,8 +83,9 @@ bool MXCoreMultiScreevIzudirInternal::isOldPosition(int64_t milliseconds) {
 
 void MXCoreMultiScreevIzudirInternal::transportStateAnswered(const QString& transportState) {
   mCast.lastGetStateTime = now();
-  // The second is said by a renderer that was switched off and on.
-  if (transportState == "STOPPED" || transportState == "NO_MEDIA_PRESENT") return stoppedAnswered();
+  // Said by a renderer that was switched off and on, but also before one has opened the address.
+  const bool hasLostMedia = isEverGetPlayingState && transportState == "NO_MEDIA_PRESENT";
+  if (transportState == "STOPPED" || hasLostMedia) return stoppedAnswered();
   mCast.stoppedCount = 0;
   if (transportState == "PLAYING") playingAnswered();
   if (transportState == "PAUSED_PLAYBACK") wirelessPlayerPauseEvent();
@@ -94,15 +102,21 @@ void MXCoreMultiScreevIzudirInternal::playingAnswered() {
   // The control point keeps back the position of any other video.
   const bool isPositionMissing =
       mCast.lastPositionTime && now() - *mCast.lastPositionTime > kPositionMissed;
-  if (!isPositionMissing || !mayAsk(mCast.addressQuestion)) return;
+  if (isPositionMissing && mayAsk(mCast.addressQuestion)) askAddress();
+}
+
+void MXCoreMultiScreevIzudirInternal::askAddress() {
   player->getCurrentURI(
       asking<QString>(mCast.addressQuestion, [this](const QString& url) { addressAnswered(url); }),
       nullptr);
 }
 
-// Somebody else casts to the renderer by now. What it plays is not ours to stop.
 void MXCoreMultiScreevIzudirInternal::addressAnswered(const QString& url) {
-  if (!url.startsWith("http") || url == curPlayingUrl) return;
+  if (mCast.state == kStopped || !url.startsWith("http")) return;
+  if (mCast.toldAddress.isEmpty()) mCast.toldAddress = url;
+  if (url == mCast.toldAddress || url == curPlayingUrl) return;
+
+  // Somebody else casts to the renderer by now. What it plays is not ours to stop.
   mMayRendererPlay = false;
   player->offerHttpFile({});
   positionTimer.stop();

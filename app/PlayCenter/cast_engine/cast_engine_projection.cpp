@@ -170,7 +170,6 @@ void MXCoreMultiScreevIzudirInternal::play() {
   if (mCast.state == kPlaying || !mCast.isGetSetAVUrlResult) return;
   mCast.airPlaying = true;
   mCast.state = kPlaying;
-  mCast.stateQuestion = {};  // its answer would be older than the command
   player->play(asking<>(mCast.command, [] {}), nullptr);
 }
 
@@ -178,7 +177,6 @@ void MXCoreMultiScreevIzudirInternal::pause() {
   if (mCast.state == kPaused || mCast.state == kStopped) return;
   mCast.airPlaying = true;
   mCast.state = kPaused;
-  mCast.stateQuestion = {};
   player->pause(asking<>(mCast.command, [] {}), nullptr);
 }
 

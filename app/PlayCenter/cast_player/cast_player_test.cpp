@@ -408,10 +408,20 @@ TEST_F(Cast, ARendererThatNeverSaysStoppedIsLeftAloneAfterTheLastVideo) {
 }
 
 TEST_F(Cast, WhatSomebodyElseCastsToTheRendererEndsOursAndPlaysOn) {
+  const auto plays = [&](const std::string& url) {
+    tv.script("GetMediaInfo",
+              support::soapAnswer("GetMediaInfo", "<CurrentURI>" + url + "</CurrentURI>"));
+  };
+  const auto asked = [&] { return std::ranges::count(tv.actions(), "GetMediaInfo InstanceID=0"); };
+  plays("http://mirror/film");  // where our address has led it
   playAt(99);
-  tv.set("URI", "http://phone/film");
-  EXPECT_TRUE(
-      runUntil([&] { return skipped += 1s, player.view()->curViewMode() == Overlay::kFailed; }));
+  tv.script("GetPositionInfo", support::soapFault(501));  // while its buffer is empty
+  skipped = 6s;
+  ASSERT_TRUE(runUntil([&] { return asked() > 3; }));
+  EXPECT_EQ(player.view()->curViewMode(), Overlay::kCasting);
+
+  plays("http://phone/film");
+  EXPECT_TRUE(shows(Overlay::kFailed));
   player.view()->stopButton->click();
   cast(tv, 0, "later");
   EXPECT_TRUE(got(tv, "SetAVTransportURI InstanceID=0 CurrentURI=http://films/later"));
@@ -419,24 +429,45 @@ TEST_F(Cast, WhatSomebodyElseCastsToTheRendererEndsOursAndPlaysOn) {
   EXPECT_THAT(listener.events, testing::Not(testing::Contains("end")));
 }
 
-TEST_F(Cast, AnAnswerFromBeforeThePauseDoesNotEndIt) {
+TEST_F(Cast, APauseStaysWhileTheRendererStillSaysThatItPlays) {
   playAt(42);
+  engine.now = [time = engine.now()] { return time; };
   const auto isAsked = std::make_shared<std::atomic<int>>();
+  const auto isSent = std::make_shared<std::atomic<bool>>();
   const auto isPaused = std::make_shared<std::atomic<bool>>();
   tv.server().serve("/AVTransport/control", [=](const support::HttpRequest& request) {
     if (request.body.find(":GetTransportInfo") == std::string::npos)
       return support::soapAnswer("Pause", "");
-    const std::string state = *isPaused ? "PAUSED_PLAYBACK" : "PLAYING";
     ++*isAsked;
-    for (int waited = 0; !*isPaused && waited < 3000; ++waited) std::this_thread::sleep_for(10ms);
+    for (int waited = 0; !*isSent && waited < 3000; ++waited) std::this_thread::sleep_for(10ms);
+    const std::string state = *isPaused ? "PAUSED_PLAYBACK" : "PLAYING";
     return support::soapAnswer("GetTransportInfo",
                                "<CurrentTransportState>" + state + "</CurrentTransportState>");
   });
   ASSERT_TRUE(runUntil([&] { return *isAsked == 1; }));
   player.pause();
+  *isSent = true;
+  int polls = 0;
+  const auto counting = engine.positionTimer.callOnTimeout([&] { ++polls; });
+  EXPECT_TRUE(runUntil([&] { return !player.isPausing() || polls > 10; }));
+  EXPECT_TRUE(player.isPausing());
+  QObject::disconnect(counting);
+
   *isPaused = true;
+  engine.now = [time = engine.now() + 3s] { return time; };
   EXPECT_TRUE(runUntil([&] { return !player.isPausing() || *isAsked > 3; }));
   EXPECT_TRUE(player.isPausing());
+}
+
+TEST_F(Cast, ARendererMayTakeItsTimeToOpenTheAddress) {
+  tv.script("GetTransportInfo",
+            support::soapAnswer("GetTransportInfo",
+                                "<CurrentTransportState>NO_MEDIA_PRESENT</CurrentTransportState>"));
+  poll();
+  cast(tv);
+  ASSERT_TRUE(runUntil(
+      [&] { return std::ranges::count(tv.actions(), "GetTransportInfo InstanceID=0") > 15; }));
+  EXPECT_EQ(player.view()->curViewMode(), Overlay::kCasting);
 }
 
 TEST_F(Cast, ARetryNamesTheAddressThatThisMachineHasByNow) {
