@@ -32,6 +32,12 @@ constexpr int kPainters = 6;  // of them, as many as a client asks for at once
 constexpr std::chrono::milliseconds kTurnAskedEach(20);
 constexpr const char* kPictures = "/picture/";
 
+using Painters = std::counting_semaphore<kPainters>;
+struct Release {
+  void operator()(Painters* painters) const { painters->release(); }
+};
+using PainterTurn = std::unique_ptr<Painters, Release>;
+
 // The wished folder, or where nothing can be written there a temporary one that goes with this.
 class Folder {
  public:
@@ -67,9 +73,11 @@ bool isForThisMachine(const HttpRequest& request) {
   return host == kAddress || host == "localhost";
 }
 
+// Also when the listener has closed the connection.
 bool hasLeft(Socket& socket) {
   char next;
-  return recv(socket.native_handle(), &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0;
+  const ssize_t bytes = recv(socket.native_handle(), &next, 1, MSG_PEEK | MSG_DONTWAIT);
+  return bytes == 0 || (bytes < 0 && errno != EAGAIN);
 }
 
 Answer scriptedAnswer(const Script& script) {
@@ -94,7 +102,7 @@ class LocalService::Server {
 
   asio::awaitable<bool> respond(Socket& socket, HttpRequest request);
   Script noteArrival(const HttpRequest& request);
-  asio::awaitable<bool> awaitPainter(Socket& socket);
+  asio::awaitable<PainterTurn> awaitPainter(Socket& socket);
   Answer trueAnswer(const HttpRequest& request, uint16_t port);
 
   const ServiceOptions mOptions;
@@ -103,7 +111,7 @@ class LocalService::Server {
   FilmLibrary mFilms;
   ViewerStore mViewers{mData.path() / "viewers.json"};
 
-  std::counting_semaphore<kPainters> mPainters{kPainters};
+  Painters mPainters{kPainters};
 
   std::mutex mLock;  // guards these two
   std::vector<HttpRequest> mRequests;
@@ -120,27 +128,30 @@ asio::awaitable<bool> LocalService::Server::respond(Socket& socket, HttpRequest 
   }
   if (script.hangsUp) co_return false;
 
-  const bool isPicture = interfaceOf(request) == kPictures;
-  if (isPicture && !co_await awaitPainter(socket)) co_return false;
+  PainterTurn turn;
+  if (interfaceOf(request) == kPictures) {
+    turn = co_await awaitPainter(socket);
+    if (!turn) co_return false;
+  }
   Answer answer = script.status || script.body
                       ? scriptedAnswer(script)
                       : trueAnswer(request, socket.local_endpoint().port());
-  if (isPicture) mPainters.release();
+  turn.reset();  // A slow client may take long to read.
   if (!answer.files.empty())
     co_return co_await sendFile(socket, request, answer.files, answer.headers);
   co_return co_await sendText(socket, request, answer.status, answer.headers, answer.body);
 }
 
 // Posters take long to make, and a viewer who scrolls on leaves many behind. They must neither hold
-// all threads nor keep those waiting that are in sight. False when nobody waits any more.
-asio::awaitable<bool> LocalService::Server::awaitPainter(Socket& socket) {
+// all threads nor keep those waiting that are in sight. Null when nobody waits any more.
+asio::awaitable<PainterTurn> LocalService::Server::awaitPainter(Socket& socket) {
   asio::steady_timer timer(socket.get_executor());
-  while (!hasLeft(socket)) {
-    if (mPainters.try_acquire()) co_return true;
+  while (!mPainters.try_acquire()) {
     timer.expires_after(kTurnAskedEach);
     co_await timer.async_wait(asio::use_awaitable);
+    if (hasLeft(socket)) co_return nullptr;
   }
-  co_return false;
+  co_return PainterTurn(&mPainters);
 }
 
 Script LocalService::Server::noteArrival(const HttpRequest& request) {

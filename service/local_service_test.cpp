@@ -253,14 +253,15 @@ TEST_F(Service, PostersThatAreScrolledPastHoldNothingUp) {
   const support::ScopedVariable path("PATH", (mHome / "bin:").string() + getenv("PATH"));
   restart();
 
-  std::vector<boost::asio::ip::tcp::iostream> leaving(kFilms);
+  constexpr size_t kRequests = 130;  // The service closes the oldest of so many itself.
+  std::vector<boost::asio::ip::tcp::iostream> leaving(kRequests);
   const std::string base = mService->baseAddress();
-  for (int film = 0; film < kFilms; ++film) {
-    const std::string id = idOf("film " + std::to_string(film));
-    leaving[film].connect("127.0.0.1", base.substr(base.rfind(':') + 1));
-    leaving[film] << "GET /picture/" << id << "-wide.jpg HTTP/1.1\r\n\r\n" << std::flush;
+  for (size_t i = 0; i < kRequests; ++i) {
+    const std::string id = idOf("film " + std::to_string(i % kFilms));
+    leaving[i].connect("127.0.0.1", base.substr(base.rfind(':') + 1));
+    leaving[i] << "GET /picture/" << id << "-wide.jpg HTTP/1.1\r\n\r\n" << std::flush;
+    ASSERT_TRUE(support::waitUntil([&] { return mService->requests("/picture/").size() > i; }));
   }
-  ASSERT_TRUE(support::waitUntil([&] { return mService->requests("/picture/").size() == kFilms; }));
   ASSERT_TRUE(support::waitUntil([&] { return made() > 0; }));
   const auto other = std::async(std::launch::async, [&] { return get("/pclog", "", "x"); });
   EXPECT_EQ(other.wait_for(support::kGenerousLimit), std::future_status::ready);

@@ -2,7 +2,6 @@
 
 #include <QApplication>
 #include <QScreen>
-#include <QWindow>
 
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/ComponentCenter/settings/data_manager.h"
@@ -23,6 +22,7 @@ constexpr QSize kMinimumSize(1072, 670);
 constexpr QSize kSmallSize(1160, 685);
 constexpr QSize kLargeSize(1256, 785);  // on a screen larger than the next
 constexpr QSize kSmallScreen(1280, 800);
+constexpr std::chrono::milliseconds kSettles(250);
 constexpr int kPanelHeight = 22;
 constexpr QRect kButtonsFrame(10, 22, 63, 18);
 
@@ -48,6 +48,9 @@ MainWndController::~MainWndController() { mWindow->removeEventFilter(this); }
 void MainWndController::windowDidLoad() {
   mWindow->setWindowTitle("Mirvo");  // for the desktop's list of windows
   mWindow->installEventFilter(this);
+  mSettled.setSingleShot(true);
+  mSettled.setInterval(kSettles);
+  connect(&mSettled, &QTimer::timeout, this, &MainWndController::keepSize);
   mMainVC->setBackgroundColor(MVColorManager::sharedManager()->mainBackgroundColor());
   mMainVC->topContentView->backView->delegate = this;
   (new kit::PinLayout(window()))->pin(mMainVC).fill();
@@ -64,13 +67,12 @@ void MainWndController::repositionWindowButton() {
           &MainWndController::closeThisWindow);
   connect(mButtonContainer->miniaturizeButtonView, &QAbstractButton::clicked, window(),
           &QWidget::showMinimized);
-  connect(mButtonContainer->zoomButtonView, &QAbstractButton::clicked, this, [this] {
-    mWindow->isMaximized() || mWindow->isFullScreen() ? mWindow->showNormal()
-                                                      : mWindow->showMaximized();
-  });
+  connect(mButtonContainer->zoomButtonView, &QAbstractButton::clicked, this,
+          [this] { fillsScreen() ? mWindow->showNormal() : mWindow->showMaximized(); });
 }
 
 bool MainWndController::eventFilter(QObject*, QEvent* event) {
+  if (event->type() == QEvent::Move || event->type() == QEvent::Resize) mSettled.start();
   if (event->type() != QEvent::Close) return false;
   event->ignore();
   closeThisWindow();
@@ -79,33 +81,38 @@ bool MainWndController::eventFilter(QObject*, QEvent* event) {
 
 QString MainWndController::currenPage() const { return mMainVC->currentPage(); }
 
+bool MainWndController::fillsScreen() const {
+  return mWindow->isMaximized() || mWindow->isFullScreen();
+}
+
 // The screen may have gone since the window was last shown, or have become smaller than the window
 // should ever be.
-void MainWndController::fitOntoScreen() {
-  if (mWindow->isVisible() || mWindow->isMaximized() || mWindow->isFullScreen()) return;
-  const QRect frame = kit::fittedOntoScreen(mWindow->geometry());
-  mWindow->setMinimumSize(kMinimumSize.boundedTo(frame.size()));
-  mWindow->setGeometry(frame);
+void MainWndController::fitOntoScreen(const QRect& frame) {
+  const QRect fitted = kit::fittedOntoScreen(frame);
+  mWindow->setMinimumSize(kMinimumSize.boundedTo(fitted.size()));
+  mWindow->setGeometry(fitted);
 }
 
 void MainWndController::showMainPageWindow() {
-  fitOntoScreen();
+  if (!mWindow->isVisible() && !fillsScreen()) fitOntoScreen(mWindow->geometry());
   mWindow->setWindowState(mWindow->windowState() & ~Qt::WindowMinimized);
   mWindow->show();
   mPixelRatio = mWindow->devicePixelRatioF();
-  connect(mWindow->windowHandle(), &QWindow::screenChanged, this, &MainWndController::keepSize,
-          Qt::ConnectionType(Qt::QueuedConnection | Qt::UniqueConnection));
   kit::bringToFront(window());
   AppLog::step("MainWndController", "showMainPageWindow");
 }
 
 // On a screen with another scale the window has as many pixels as before, which may be too few for
-// a page, or more than the screen has.
+// a page, or more than the screen has. Its middle must stay on that screen, or the next size would
+// lead it back; so it also waits until the viewer has let the window go.
 void MainWndController::keepSize() {
+  if (fillsScreen()) return;
   const qreal ratio = mWindow->devicePixelRatioF();
   const qreal change = ratio / std::exchange(mPixelRatio, ratio);
-  if (change == 1 || mWindow->isMaximized() || mWindow->isFullScreen()) return;
-  mWindow->resize((mWindow->size() * change).expandedTo(mWindow->minimumSize()));
+  if (change == 1) return;
+  QRect frame({}, (mWindow->size() * change).expandedTo(kMinimumSize));
+  frame.moveCenter(mWindow->geometry().center());
+  fitOntoScreen(frame);
 }
 
 void MainWndController::closeThisWindow() {
@@ -122,9 +129,7 @@ void MainWndController::closeAndRelaseWindowController() {
 
 void MainWndController::saveMainWindowSize() const {
   const QScreen* screen = QApplication::primaryScreen();
-  if (mWindow->isFullScreen() || mWindow->isMaximized() ||
-      mWindow->size() == screen->availableSize())
-    return;
+  if (fillsScreen() || mWindow->size() == screen->availableSize()) return;
   const QRectF frame = kit::flipped(mWindow->geometry(), screen->size().height());
   THDataManager* settings = THDataManager::sharedManager();
   settings->importWithObject(frame.width(), MainWndWidth);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <QTimer>
+
 #include <memory>
 
 #include "app/MainCenter/main_window/window_chrome.h"
@@ -28,14 +30,16 @@ class MainWndController : public QObject, public MVBackViewDelegate {
  private:
   void windowDidLoad();
   void repositionWindowButton();
-  void fitOntoScreen();
+  bool fillsScreen() const;
+  void fitOntoScreen(const QRect& frame);
   void keepSize();
   bool eventFilter(QObject* object, QEvent* event) override;
 
   const std::unique_ptr<QWidget> mWindow;
   MainViewController* const mMainVC;
   NUVWindowButtonContainer* const mButtonContainer;
-  qreal mPixelRatio = 1;
+  qreal mPixelRatio = 1;  // for which the window has its size
+  QTimer mSettled;
 };
 
 class MainWindowManager {
