@@ -269,7 +269,7 @@ class source_mx_resource_base : public source,
   std::map<int, std::weak_ptr<http_connection>> mConnections;
 
   retry_limit mRetries;
-  // Of a segment from its first missing byte on. Main pool only.
+  // How often a segment was refused from this byte on. Main pool only.
   std::map<std::pair<int, int64_t>, int> mRefusals;
   std::atomic<int64_t> mReaderPosition{0};
   std::atomic<int> mWriterSegment{0};

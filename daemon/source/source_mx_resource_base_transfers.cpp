@@ -207,7 +207,7 @@ bool source_mx_resource_base::accept_range_head(source_async_read_ctx& context,
     return false;
   }
   if (cache->write_bpos() > 0 && total - 1 != cache->max_offset()) {
-    // The film was replaced, and these are the old one's bytes. So may be whole segments, which
+    // The film was replaced, and these are the old one's bytes. Which finished segments are, too,
     // only a new list can tell.
     xo::utils::filesystem_remove(cache->swap_fname());
     stop_in(OPEN_FAILED);
