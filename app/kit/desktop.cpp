@@ -9,6 +9,7 @@
 
 #include <cstdlib>
 #include <memory>
+#include <optional>
 #include <string>
 
 namespace kit {
@@ -40,8 +41,18 @@ std::string compositorSelection() {
   return "_NET_WM_CM_S" + std::to_string(screen);
 }
 
+// Nothing when the window has no such property.
+std::optional<uint32_t> numberOf(xcb_connection_t* server, xcb_window_t window, const char* name) {
+  const auto reply = owned(xcb_get_property_reply(
+      server,
+      xcb_get_property(server, /*delete=*/0, window, atomOf(server, name), XCB_ATOM_CARDINAL, 0, 1),
+      nullptr));
+  if (!reply || xcb_get_property_value_length(reply.get()) < int(sizeof(uint32_t))) return {};
+  return *static_cast<uint32_t*>(xcb_get_property_value(reply.get()));
+}
+
 // Many window managers unmap the windows of the other virtual desktops, and Qt activates none of
-// those.
+// those. One that is minimised is unmapped too, and may belong to all desktops.
 void bringToThisDesktop(xcb_window_t window) {
   xcb_connection_t* const server = xServer();
   if (!server) return;
@@ -49,20 +60,18 @@ void bringToThisDesktop(xcb_window_t window) {
       xcb_get_window_attributes_reply(server, xcb_get_window_attributes(server, window), nullptr));
   if (!state || state->map_state == XCB_MAP_STATE_VIEWABLE) return;
 
-  const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(server)).data->root;
-  const auto current = owned(xcb_get_property_reply(
-      server,
-      xcb_get_property(server, /*delete=*/0, root, atomOf(server, "_NET_CURRENT_DESKTOP"),
-                       XCB_ATOM_CARDINAL, 0, 1),
-      nullptr));
-  if (!current || xcb_get_property_value_length(current.get()) < int(sizeof(uint32_t))) return;
+  constexpr const char* kDesktop = "_NET_WM_DESKTOP";
+  constexpr uint32_t kAll = 0xffffffff;
   constexpr uint32_t kByTheViewer = 2;
+  const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(server)).data->root;
+  const auto current = numberOf(server, root, "_NET_CURRENT_DESKTOP");
+  if (!current || numberOf(server, window, kDesktop) == kAll) return;
   xcb_client_message_event_t wish{};
   wish.response_type = XCB_CLIENT_MESSAGE;
   wish.format = 32;
   wish.window = window;
-  wish.type = atomOf(server, "_NET_WM_DESKTOP");
-  wish.data.data32[0] = *static_cast<uint32_t*>(xcb_get_property_value(current.get()));
+  wish.type = atomOf(server, kDesktop);
+  wish.data.data32[0] = *current;
   wish.data.data32[1] = kByTheViewer;
   xcb_send_event(server, /*propagate=*/0, root,
                  XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY,

@@ -33,7 +33,6 @@ TEST(Desktop, FitsAFrameOntoTheScreenThatHasItsMiddle) {
 
 // The window manager is this test: it has unmapped the window, and waits for the wish.
 TEST(Desktop, AWindowOnAnotherVirtualDesktopComesToThisOne) {
-  if (QGuiApplication::platformName() != "xcb") GTEST_SKIP();
   QWidget window;
   window.show();
   ASSERT_TRUE(QTest::qWaitForWindowExposed(&window));
@@ -47,24 +46,31 @@ TEST(Desktop, AWindowOnAnotherVirtualDesktopComesToThisOne) {
     return reply->atom;
   };
   const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(server.get())).data->root;
-  constexpr uint32_t kDesktop = 3;
   constexpr uint32_t kMask = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
-  xcb_change_property(server.get(), XCB_PROP_MODE_REPLACE, root, atomOf("_NET_CURRENT_DESKTOP"),
-                      XCB_ATOM_CARDINAL, 32, 1, &kDesktop);
   xcb_unmap_window(server.get(), xcb_window_t(window.winId()));
   xcb_change_window_attributes(server.get(), root, XCB_CW_EVENT_MASK, &kMask);
   const xcb_atom_t wish = atomOf("_NET_WM_DESKTOP");
+  const auto bring = [&](uint32_t from, uint32_t to) {
+    xcb_change_property(server.get(), XCB_PROP_MODE_REPLACE, xcb_window_t(window.winId()), wish,
+                        XCB_ATOM_CARDINAL, 32, 1, &from);
+    xcb_change_property(server.get(), XCB_PROP_MODE_REPLACE, root, atomOf("_NET_CURRENT_DESKTOP"),
+                        XCB_ATOM_CARDINAL, 32, 1, &to);
+    atomOf("_NET_WM_DESKTOP");  // Its answer comes after the changes.
+    kit::bringToFront(&window);
+  };
 
-  kit::bringToFront(&window);
+  constexpr uint32_t kAll = 0xffffffff;
+  bring(kAll, 2);  // needs no wish
+  bring(0, 3);
   std::optional<uint32_t> wished;
   EXPECT_TRUE(QTest::qWaitFor([&] {
     while (xcb_generic_event_t* event = xcb_poll_for_event(server.get())) {
       const auto& message = *reinterpret_cast<xcb_client_message_event_t*>(event);
-      if ((event->response_type & 0x7f) == XCB_CLIENT_MESSAGE && message.type == wish)
+      if ((event->response_type & 0x7f) == XCB_CLIENT_MESSAGE && message.type == wish && !wished)
         wished = message.data.data32[0];
       std::free(event);
     }
     return wished.has_value();
   }));
-  EXPECT_EQ(wished, kDesktop);
+  EXPECT_EQ(wished, 3);
 }

@@ -97,20 +97,22 @@ void MainWndController::showMainPageWindow() {
   if (!mWindow->isVisible() && !fillsScreen()) fitOntoScreen(mWindow->geometry());
   mWindow->setWindowState(mWindow->windowState() & ~Qt::WindowMinimized);
   mWindow->show();
-  mPixelRatio = mWindow->devicePixelRatioF();
   kit::bringToFront(window());
   AppLog::step("MainWndController", "showMainPageWindow");
 }
 
-// On a screen with another scale the window has as many pixels as before, which may be too few for
-// a page, or more than the screen has. Its middle must stay on that screen, or the next size would
-// lead it back; so it also waits until the viewer has let the window go.
+// X11 keeps a window's pixels, which on a screen with another scale may be too few for a page, or
+// more than the screen has. The window's middle stays on that screen, or the next size would lead
+// it back; and so that a drag is over, this waits for a rest.
 void MainWndController::keepSize() {
   if (fillsScreen()) return;
   const qreal ratio = mWindow->devicePixelRatioF();
-  const qreal change = ratio / std::exchange(mPixelRatio, ratio);
-  if (change == 1) return;
-  QRect frame({}, (mWindow->size() * change).expandedTo(kMinimumSize));
+  const bool isSameScale = std::exchange(mPixelRatio, ratio) == ratio;
+  if (isSameScale || mSize.isEmpty()) {
+    mSize = mWindow->size();
+    return;
+  }
+  QRect frame({}, mSize.expandedTo(kMinimumSize));
   frame.moveCenter(mWindow->geometry().center());
   fitOntoScreen(frame);
 }

@@ -38,7 +38,8 @@ class MainWndController : public QObject, public MVBackViewDelegate {
   const std::unique_ptr<QWidget> mWindow;
   MainViewController* const mMainVC;
   NUVWindowButtonContainer* const mButtonContainer;
-  qreal mPixelRatio = 1;  // for which the window has its size
+  QSize mSize;            // as the viewer has left it, on a screen
+  qreal mPixelRatio = 0;  // of this scale
   QTimer mSettled;
 };
 
