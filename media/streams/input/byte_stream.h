@@ -39,6 +39,7 @@ class ByteStream {
   // Whether a read at the end of a file that is still being written waits for more. It must not
   // while a demuxer looks for the film's length.
   void FollowGrowth(bool follow) { mFollowsGrowth = follow; }
+  bool followsGrowth() const { return mFollowsGrowth; }
   // Lets reading go on after an interrupt or an end.
   void ClearError();
   // For a source that has begun anew by other means: forgets what is buffered, and counts from 0.

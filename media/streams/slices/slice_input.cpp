@@ -30,6 +30,7 @@ class SliceReader : public URLContext {
   int64_t SeekTime(int stream, int64_t timestamp, int flags) override {
     return mSlice->SeekTime(stream, timestamp, flags);
   }
+  bool IsBeingWritten() override { return mSlice->IsBeingWritten(); }
   std::string Option(const char* name) const override { return mSlice->Option(name); }
 
  private:

@@ -37,8 +37,17 @@ int SlicePlaylistDriver::Read(AVPacket* packet) {
   }
 }
 
-int SlicePlaylistDriver::ReadFromSlice(AVPacket* packet) {
+// The last slice may still be growing.
+int SlicePlaylistDriver::ReadOn(AVPacket* packet) {
+  ByteStream& slice = *ZudFormatContextGetExtra(mInput.get())->bytes;
+  slice.FollowGrowth(mExtra.bytes->followsGrowth() && mCurrent + 1 == mList.slices.size());
   const int result = ZudReadFrame(mInput.get(), packet);
+  slice.FollowGrowth(false);
+  return result;
+}
+
+int SlicePlaylistDriver::ReadFromSlice(AVPacket* packet) {
+  const int result = ReadOn(packet);
   if (result >= 0) {
     const AVStream& stream = *mInput->streams[packet->stream_index];
     if (const int error = IsRtmpe() ? FollowRtmpe(*packet, stream) : 0) return error;

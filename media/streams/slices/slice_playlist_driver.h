@@ -48,6 +48,7 @@ class SlicePlaylistDriver : public InputDriver {
   void ChooseInsertion();
 
   int ReadFromSlice(AVPacket* packet);
+  int ReadOn(AVPacket* packet);
   void MarkSound(AVPacket& packet, const AVStream& stream);
   int FollowRtmpe(const AVPacket& packet, const AVStream& stream);
   int HandOut(AVPacket& packet, const AVStream& stream);
