@@ -256,12 +256,13 @@ int32_t CHalSourcerFFMpegQueue::EndStream(int32_t result) {
   return kEndOfStream;
 }
 
-// An input that has failed is not sought. Its end is told again, since the flush before a seek may
-// have swallowed it.
+// An input that has failed is not sought beyond what was read of it. Its end is told at once: the
+// pictures would stand while the sound plays all that is left.
 bool CHalSourcerFFMpegQueue::RefuseSeek(const char* operation) {
   if (mLastReadRet == 0 || mLastReadRet == AVERROR_EOF) return false;
   ZudLogPrint(LOG_WARNING, mTag, "%s mLastRet:%d, return.", operation, mLastReadRet);
-  if (!mDataQueue.HasEnd()) mDataQueue.Push({{.valid = false}});
+  FlushBufferQueue();
+  mDataQueue.Push({{.valid = false}});
   return true;
 }
 
@@ -272,7 +273,6 @@ void CHalSourcerFFMpegQueue::FinishSeek(int64_t position) {
 
 bool CHalSourcerFFMpegQueue::DoSeekInBuffer(int64_t position) {
   ZudLogPrint(LOG_INFO, mTag, "CHalSourcerFFMpegQueue::DoSeekInBuffer begin");
-  if (RefuseSeek("DoSeekInBuffer")) return true;
   BeginSeek(mSliceIndex);
   ZudLogPrint(LOG_INFO, mTag, "CHalSourcerFFMpegQueue DoSeek, mSeekSpeedUpMode (%d)\n",
               mSeekSpeedUpMode);
