@@ -73,6 +73,16 @@ void MXEnginePlayerInternal::switchTo(const Model& model) {
                         !ofLanguage && !isPausing());
 }
 
+void MXEnginePlayerInternal::corePlayerWillSwitchToQuality(MXCorePlayer*, uint64_t,
+                                                           uint64_t switchType) {
+  if (switchType != kSwitchImmediate) return;
+  handleLater([this] {
+    if (!mSwitch) return;
+    mSwitch->hasNoPicture = true;
+    updatePlaybackState();
+  });
+}
+
 void MXEnginePlayerInternal::corePlayerDidSwitchToQuality(MXCorePlayer*, uint64_t, uint64_t) {
   handleLater([this, lengths = coreLengths()] { finishSwitch(lengths); });
 }
@@ -89,6 +99,7 @@ bool MXEnginePlayerInternal::endSwitch(bool succeeded) {
   Switch ended = std::move(*mSwitch);
   mSwitch.reset();
   mRequest.cancel();
+  updatePlaybackState();
   if (!succeeded) adopt(ended.before);
   ended.keys["succeed"] = succeeded;
   return state != kStateQualitySwitching || enter(kStateVideoPlaying, ended.keys);
