@@ -92,14 +92,13 @@ void MXEnginePlayerInternal::finishSwitch(const Lengths& lengths) {
   if (!mSwitch || !mSwitch->hasReachedCore) return;
   takeLengthsAndGiveSettings(lengths);
   if (isPausing()) mCore->pause();  // it has resumed
-  endSwitch(true);
+  if (endSwitch(true)) updatePlaybackState();
 }
 
 bool MXEnginePlayerInternal::endSwitch(bool succeeded) {
   Switch ended = std::move(*mSwitch);
   mSwitch.reset();
   mRequest.cancel();
-  updatePlaybackState();
   if (!succeeded) adopt(ended.before);
   ended.keys["succeed"] = succeeded;
   return state != kStateQualitySwitching || enter(kStateVideoPlaying, ended.keys);
