@@ -15,6 +15,7 @@
 
 #include "common/osal/ascii_text.h"
 #include "common/osal/whole_file.h"
+#include "service/films/blu_ray.h"
 #include "service/texts.h"
 
 namespace service {
@@ -31,6 +32,7 @@ constexpr std::string_view kFilmEndings[] = {".mp4",  ".flv", ".m4v",  ".mkv",  
 constexpr std::string_view kSubtitleEndings[] = {".srt", ".ass", ".ssa", ".vtt"};
 constexpr const char* kFilmLine = "film";
 constexpr const char* kSubtitleLine = "subtitle";
+constexpr const char* kDiscLine = "disc";  // tells the place of the film before it
 // What other systems and network drives keep for themselves, such as deleted films.
 constexpr std::string_view kSystemFolders[] = {
     "$RECYCLE.BIN", "RECYCLER",  "System Volume Information", "#recycle", "@Recycle", "@eaDir",
@@ -206,6 +208,7 @@ void probe(const fs::path& folder, OwnFile& file) {
   const fs::path path = folder / file.path;
   file.facts = probeFilm(path).value_or(FilmFacts());
   file.isProbed = file.facts.width > 0 || printOf(path, file.size) == file.print;
+  file.discPlace = placeOnBluRay(path);
   if (!file.isFilm()) complain("left out, as it is no film that can be served: " + path.native());
 }
 
@@ -218,10 +221,13 @@ OwnFiles loadOwnFiles(const fs::path& file) {
     if (kind == kFilmLine) {
       text >> film.size >> film.time >> film.print >> film.id >> film.isProbed >>
           film.facts.width >> film.facts.height >> film.facts.milliseconds >> film.facts.canBeCut;
+    } else if (kind == kDiscLine && !files.films.empty()) {
+      text >> files.films.back().discPlace;
     }
     text.ignore();
     if (!std::getline(text, film.path, '\0')) return {};
-    kind == kFilmLine ? files.films.push_back(film) : files.subtitles.push_back(film.path);
+    if (kind == kFilmLine) files.films.push_back(film);
+    if (kind == kSubtitleLine) files.subtitles.push_back(film.path);
   }
   return files;
 }
@@ -233,6 +239,7 @@ void saveOwnFiles(const OwnFiles& files, const fs::path& file) {
     text << kFilmLine << ' ' << film.size << ' ' << film.time << ' ' << film.print << ' ' << film.id
          << ' ' << film.isProbed << ' ' << film.facts.width << ' ' << film.facts.height << ' '
          << film.facts.milliseconds << ' ' << film.facts.canBeCut << ' ' << film.path << '\0';
+    if (film.discPlace > 0) text << kDiscLine << ' ' << film.discPlace << ' ' << '\0';
   }
   for (const std::string& path : files.subtitles) text << kSubtitleLine << ' ' << path << '\0';
   if (!WriteShortLivedFile(file, text.str())) complain("can't write " + file.native());

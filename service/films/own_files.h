@@ -19,6 +19,7 @@ struct OwnFile {
   std::string print = {};  // of its content: copies have the same
   std::string id = {};     // stays when the file moves or grows; empty until it is read
   bool isProbed = false;
+  int discPlace = 0;     // from 1, in the film of a Blu-ray that has several files
   FilmFacts facts = {};  // without a width it is no film that can be served
 
   bool isFilm() const { return !isProbed || facts.width > 0; }

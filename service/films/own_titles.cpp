@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 #include <set>
 #include <span>
 #include <tuple>
@@ -82,14 +83,16 @@ bool holdsOtherSeasons(const Folder& folder, const EpisodeName& season) {
   });
 }
 
-// The main film of a folder that was copied from a disc: the largest, as the longest film of a disc
-// is. A DVD's lies in files such as "VTS_01_1.VOB", behind its menu's "VTS_01_0.VOB". Empty for
-// other folders.
+// The main film of a folder that was copied from a disc: what a Blu-ray tells, or else the largest,
+// as the longest film of a disc is. A DVD's lies in files such as "VTS_01_1.VOB", behind its menu's
+// "VTS_01_0.VOB". Empty for other folders.
 std::vector<const OwnFile*> filmOfDisc(const Folder& folder) {
   std::map<std::string, std::pair<int64_t, std::vector<const OwnFile*>>> films;
+  std::map<int, const OwnFile*> told;  // by their places
   for (const auto& [key, inner] : folder.folders) {
     if (!isDisc(inner)) continue;
     for (const OwnFile* file : allBelow(inner)) {
+      if (file->discPlace > 0) told.emplace(file->discPlace, file);
       const std::string stem = LowerCase(stemOf(*file));
       const bool isOfDvd = stem.starts_with("vts_");
       if (isOfDvd && stem.ends_with("_0")) continue;
@@ -97,6 +100,10 @@ std::vector<const OwnFile*> filmOfDisc(const Folder& folder) {
       size += file->size;
       files.push_back(file);
     }
+  }
+  if (!told.empty()) {
+    const auto files = std::views::values(told);
+    return {files.begin(), files.end()};
   }
   if (films.empty()) return {};
   return std::ranges::max_element(films, {}, [](const auto& film) { return film.second.first; })

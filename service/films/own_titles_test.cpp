@@ -188,6 +188,20 @@ TEST(OwnTitles, ADvdsFilmLiesInSeveralFiles) {
   EXPECT_EQ(titles[0].videos[0].furtherFiles.size(), 1u);
 }
 
+TEST(OwnTitles, ABluRaysFilmIsWhatItTells) {
+  OwnFiles files = filesAt({"Heat/BDMV/STREAM/00001.m2ts", "Heat/BDMV/STREAM/00002.m2ts",
+                            "Heat/BDMV/STREAM/00003.m2ts"});
+  files.films[0].size = 9 * files.films[1].size;
+  files.films[1].discPlace = 2;
+  files.films[2].discPlace = 1;
+  const auto titles = titlesOf(files, "/films", "en");
+  ASSERT_EQ(titles.size(), 1u);
+  const Video& film = titles[0].videos[0];
+  EXPECT_EQ(film.file.stem(), "00003");
+  ASSERT_EQ(film.furtherFiles.size(), 1u);
+  EXPECT_EQ(film.furtherFiles[0].stem(), "00002");
+}
+
 TEST(OwnTitles, TheDesktopsLanguageComesFirstThenEnglish) {
   const Lines subtitles = {"a.de.srt", "a.en.srt", "a.zh-CN.srt", "a.2.srt"};
   const struct {

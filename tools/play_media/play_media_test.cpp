@@ -6,6 +6,7 @@
 #include <fstream>
 #include <numeric>
 #include <random>
+#include <thread>
 
 #include "common/osal/whole_file.h"
 #include "tests/support/child_process.h"
@@ -290,6 +291,48 @@ TEST_F(PlayMedia, ASeekBeginsWithThePictureAtItsTarget) {
     EXPECT_EQ(Lines(pictures.sums.begin() + (first - pictures.times.begin()), pictures.sums.end()),
               Lines(all.begin() + *first / kFrameMs, all.end()));
   }
+}
+
+TEST_F(PlayMedia, ASeekIntoTheSoundLongBeforeThePicturesPlaysBoth) {
+  for (const char* container : {"mp4", "mkv"}) {
+    SCOPED_TRACE(container);
+    const auto film = mediaFile({.seconds = 11,
+                                 .width = 160,
+                                 .height = 90,
+                                 .container = container,
+                                 .more = "-vf trim=start=10"});
+    ExpectPlays({"--speed", "2", "--from", "0.5", "--frames", "frames", "--sound", "sound", film});
+    const Pictures pictures = ReadPictures();
+    ASSERT_THAT(pictures.times, SizeIs(25));
+    EXPECT_NEAR(pictures.times[0], 10000, kFrameMs);
+    const Sound sound = ReadSound();
+    EXPECT_GT(sound.samples.size(), 5.0 * sound.rate);
+  }
+}
+
+TEST_F(PlayMedia, ASeekLeadsOverAFileOfTheFilmThatCannotBeRead) {
+  const std::string film = "\n#EXTINF:3\n" + mediaFile().string();
+  Write("list", "#PLSEXTM3U\n#EXT-X-TARGETDURATION:9" + film + "\n#EXTINF:3\n/missing" + film +
+                    "\n#EXT-X-ENDLIST\n");
+  ExpectPlays({"--frames", "frames", "--at", "1", "seek:7", "list"});
+  const Pictures pictures = ReadPictures();
+  EXPECT_THAT(pictures.times, Contains(7000));
+  EXPECT_EQ(pictures.times.back(), 9000 - kFrameMs);
+}
+
+TEST_F(PlayMedia, AFilmThatIsStillBeingRecordedPlaysOnToItsEnd) {
+  const std::string film = ReadWholeFile(mediaFile({.seconds = 6, .container = "ts"})).value();
+  const size_t third = film.size() / 3;
+  Write("film.ts", film.substr(0, third));
+  const std::jthread recorder([&] {
+    for (size_t at = third; at < film.size(); at += third) {
+      std::this_thread::sleep_for(std::chrono::seconds(1));
+      std::ofstream(mFolder / "film.ts", std::ios::binary | std::ios::app)
+          << film.substr(at, third);
+    }
+  });
+  ExpectPlays({"--frames", "frames", "film.ts"});
+  EXPECT_THAT(ReadPictures().times, SizeIs(150));
 }
 
 TEST_F(PlayMedia, FiftyRandomSeeksEachShowTheRightPictures) {

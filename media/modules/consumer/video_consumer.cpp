@@ -9,6 +9,7 @@ extern "C" {
 
 #include "common/osal/clock_time.h"
 #include "common/osal/zud_log.h"
+#include "media/component/manager/module_manager.h"
 #include "media/modules/consumer/raw_dump.h"
 #include "media/rezav/base/seek_window.h"
 #include "media/rezav/config/config.h"
@@ -146,7 +147,8 @@ bool CModuleHALVideoConsumer::PassesAccurateSeek(int64_t pts) {
   const int64_t past = av_sat_sub64(pts, target);
   // Far behind the target lie the pictures from before a seek back, but also those after a gap.
   const bool ledUp = mLastBeforeTarget.GetBufferType() == ETYPE_BUFFER_DATA;
-  const bool stale = past > kMaxAfterTarget && !ledUp && !mbBegunWithoutPicture;
+  const bool stale =
+      past > kMaxAfterTarget && !ledUp && !mbBegunWithoutPicture && !PicturesBeginAfter(target);
   if (past < -kMaxBeforeTarget || stale) {
     ZudLogPrint(LOG_ERROR, kTag,
                 "CModuleHALVideoConsumer accurate seek drop frame pts(%ld), mRenderPos(%ld)!", pts,
@@ -160,6 +162,13 @@ bool CModuleHALVideoConsumer::PassesAccurateSeek(int64_t pts) {
   mLastBeforeTarget.Reset();
   mRenderPos.compare_exchange_strong(target, kNoTarget);  // a newer target stays
   return true;
+}
+
+bool CModuleHALVideoConsumer::PicturesBeginAfter(int64_t target) const {
+  const sp<IModule> module =
+      mpConfig->GetManager<CManagerModules>()->FindModule(KIND_SOURCER, MEDIA_VIDEO);
+  auto* const sourcer = Query<IModuleSourcer>(module.get());
+  return sourcer && sourcer->HasNothingNear(MEDIA_VIDEO, target);
 }
 
 bool CModuleHALVideoConsumer::ShowLastBeforeTarget() {

@@ -31,6 +31,7 @@ class CModuleHALVideoConsumer : public CHALConsumer {
   void ReportFirstFrame();
   // False for a picture that lies too far from the target of an accurate seek.
   bool PassesAccurateSeek(int64_t pts);
+  bool PicturesBeginAfter(int64_t target) const;
   // Shows the last picture from before the target, when the film goes on long after it or ends.
   bool ShowLastBeforeTarget();
   void SyncCurrentBuffer() override;

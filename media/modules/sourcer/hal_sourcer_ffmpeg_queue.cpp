@@ -14,6 +14,7 @@ extern "C" {
 #include "media/rezav/config/config.h"
 #include "media/rezav/module/sourcer.h"
 #include "media/streams/catalog/stream_catalog.h"
+#include "media/streams/input/byte_stream.h"
 #include "media/streams/input/key_frame_search.h"
 #include "media/streams/input/media_input.h"
 
@@ -137,12 +138,19 @@ CHalSourcerQueue::TrackSpan CHalSourcerFFMpegQueue::SpanOfTrack(MediaType type) 
                                                                   : mSpans[enabled.front()];
 }
 
+void CHalSourcerFFMpegQueue::FollowGrowth(bool follow) {
+  const HlxFFmpegData* const extra = ZudFormatContextGetExtra(mpSource);
+  if (extra && extra->bytes) extra->bytes->FollowGrowth(follow);
+}
+
 int32_t CHalSourcerFFMpegQueue::ReadSample() {
   ZudLogPrint(LOG_VERBOSE, mTag, "av_read_frame");
   if (mpEnv->GetSourceInterrupt()) return ME_FAILED;
   DiscardOtherVariants();
   sp<AVPacket> packet = NewPacket();
+  FollowGrowth(true);
   int result = packet ? ZudReadFrame(mpSource, packet.get()) : AVERROR(ENOMEM);
+  FollowGrowth(false);
   ZudLogPrint(LOG_VERBOSE, mTag, "av_read_frame ret(%d)", result);
   mSliceIndex = SliceIndex(mpSource);
   if (result >= 0) result = av_packet_make_refcounted(packet.get());
@@ -256,16 +264,6 @@ int32_t CHalSourcerFFMpegQueue::EndStream(int32_t result) {
   return kEndOfStream;
 }
 
-// An input that has failed is not sought beyond what was read of it. Its end is told at once: the
-// pictures would stand while the sound plays all that is left.
-bool CHalSourcerFFMpegQueue::RefuseSeek(const char* operation) {
-  if (mLastReadRet == 0 || mLastReadRet == AVERROR_EOF) return false;
-  ZudLogPrint(LOG_WARNING, mTag, "%s mLastRet:%d, return.", operation, mLastReadRet);
-  FlushBufferQueue();
-  mDataQueue.Push({{.valid = false}});
-  return true;
-}
-
 void CHalSourcerFFMpegQueue::FinishSeek(int64_t position) {
   setParamsAfterSeek(position, mSliceIndex);
   mbFirstPacketPending = true;
@@ -291,7 +289,6 @@ void CHalSourcerFFMpegQueue::InterruptForSeek() { mpEnv->SetSourceInterrupt(true
 // before the next read.
 int32_t CHalSourcerFFMpegQueue::DoSeekOutOfBuffer(int64_t position) {
   Locked([&] {
-    if (RefuseSeek("DoSeekOutOfBuffer")) return mpEnv->SetSourceInterrupt(false);
     BeginSeek(mSliceIndex);
     FlushBufferQueue();
     SCmd seek(CMD_HAL_SEEK_SOURCE);
@@ -308,19 +305,39 @@ std::optional<int32_t> CHalSourcerFFMpegQueue::ProcessOwnCmd(const SCmd& cmd) {
   return cmd.param.findInt64("position", &position) ? SeekContext(position) : ME_NO_TARGET;
 }
 
+// A probe that hasn't met a track's first packet takes the film's beginning for its own; the index
+// knows better.
+void CHalSourcerFFMpegQueue::LearnBegin(int32_t identity) {
+  AVStream* const stream = mpSource->streams[identity];
+  const AVIndexEntry* const first = avformat_index_get_entry(stream, 0);
+  if (!first || identity >= std::ssize(mSpans)) return;
+  const int64_t begin = av_rescale_q(first->timestamp, stream->time_base, kMicroseconds);
+  Locked([&] { mSpans[identity].begin = std::max(mSpans[identity].begin, begin); });
+}
+
 // Where sound plays before the first picture, a seek by the pictures would skip it. An error when
 // the target lies elsewhere, too.
 int CHalSourcerFFMpegQueue::SeekSoundBeforePictures(int64_t target) {
   const std::vector<int32_t> video = mpOwner->GetEnabledIdentities(MEDIA_VIDEO);
   const std::vector<int32_t> audio = mpOwner->GetEnabledIdentities(MEDIA_AUDIO);
   if (video.empty() || audio.empty()) return AVERROR(EINVAL);
-  const AVStream& pictures = *mpSource->streams[video.front()];
+  LearnBegin(video.front());
+  if (av_sat_sub64(SpanOfTrack(MEDIA_VIDEO).begin, target) < kLateSetInUs) return AVERROR(EINVAL);
   const AVStream& sound = *mpSource->streams[audio.front()];
-  if (pictures.start_time == AV_NOPTS_VALUE ||
-      av_rescale_q(pictures.start_time, pictures.time_base, kMicroseconds) - target < kLateSetInUs)
-    return AVERROR(EINVAL);
   return ZudSeekFrame(mpSource, sound.index, av_rescale_q(target, kMicroseconds, sound.time_base),
                       AVSEEK_FLAG_BACKWARD);
+}
+
+int CHalSourcerFFMpegQueue::SeekStreams(int64_t target) {
+  if (const int result = SeekSoundBeforePictures(target); result >= 0 || result == AVERROR_EXIT)
+    return result;
+  const std::vector<int32_t> video = mpOwner->GetEnabledIdentities(MEDIA_VIDEO);
+  const int64_t start = video.empty() ? target : DecodableSeekTime(mpSource, video.front(), target);
+  const int result = SeekAnyhow(mpSource, start, mTag);
+  if (result < 0) return result;
+  // Some containers read their index only when they are first sought.
+  const int again = SeekSoundBeforePictures(target);
+  return again == AVERROR_EXIT ? again : std::max(result, again);
 }
 
 int32_t CHalSourcerFFMpegQueue::SeekContext(int64_t position) {
@@ -333,17 +350,17 @@ int32_t CHalSourcerFFMpegQueue::SeekContext(int64_t position) {
   }
   // An interrupted read leaves its error behind, and FFmpeg would report it in place of the end.
   if (mpSource->pb) mpSource->pb->error = 0;
-  int64_t target = av_rescale(position, AV_TIME_BASE, kTicksPerSecond);
+  const int64_t target = av_rescale(position, AV_TIME_BASE, kTicksPerSecond);
   ZudLogPrint(LOG_INFO, mTag, "[accurate]:Source DoSeek, seek_target:%lddruation:%ldms", target,
               mpSource->duration / 1000);
-  int result = SeekSoundBeforePictures(target);
-  if (result < 0 && result != AVERROR_EXIT) {
-    const std::vector<int32_t> video = mpOwner->GetEnabledIdentities(MEDIA_VIDEO);
-    if (!video.empty()) target = DecodableSeekTime(mpSource, video.front(), target);
-    result = SeekAnyhow(mpSource, target, mTag);
-  }
+  const int result = SeekStreams(target);
   mSliceIndex = SliceIndex(mpSource);
-  if (result >= 0) return ME_OK;
+  if (result >= 0) {
+    // A file is read on from there, also where that is far from the target for want of an index.
+    if (mpSource->pb && (mpSource->pb->seekable & AVIO_SEEKABLE_NORMAL))
+      Locked([&] { mSeek.landed = true; });
+    return ME_OK;
+  }
   if (result == AVERROR_EXIT || mpEnv->GetSourceInterrupt()) {
     ZudLogPrint(LOG_INFO, mTag, "Source DoSeek interrupt by exit, return.");
     return ME_OK;

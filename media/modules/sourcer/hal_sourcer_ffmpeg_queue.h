@@ -33,22 +33,23 @@ class CHalSourcerFFMpegQueue : public CHalSourcerQueue {
   TrackSpan SpanOfTrack(MediaType type) const override;
 
   static TrackSpan SpanOf(const AVStream& stream);
+  void FollowGrowth(bool follow);
   void DiscardOtherVariants();
   void QueuePacket(sp<AVPacket> packet);
   sp<AVCodecContext> CodecOf(const AVStream& stream);
   int32_t OnReadFailure(int32_t result);
   int32_t HiddenError(int32_t result) const;
   int32_t EndStream(int32_t result);
+  void LearnBegin(int32_t identity);
   int SeekSoundBeforePictures(int64_t target);
+  int SeekStreams(int64_t target);
   int32_t SeekContext(int64_t position);
-  // Both with the lock held.
-  bool RefuseSeek(const char* operation);
-  void FinishSeek(int64_t position);
+  void FinishSeek(int64_t position);  // with the lock held
 
   AVFormatContext* mpSource = nullptr;
   int64_t mLastPts = 0;                                   // the reading thread's; microseconds
   std::map<const AVStream*, sp<AVCodecContext>> mCodecs;  // the reading thread's
   std::atomic<int32_t> mSliceIndex{-1};
   bool mbFirstPacketPending = false;  // under the lock
-  std::vector<TrackSpan> mSpans;      // of all streams; from SetSource on
+  std::vector<TrackSpan> mSpans;      // of all streams
 };

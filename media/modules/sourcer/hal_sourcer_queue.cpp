@@ -332,10 +332,12 @@ bool CHalSourcerQueue::MayOvertake(const QueuedSample& sample, const FullTracks&
 
 bool CHalSourcerQueue::HasNothingNear(MediaType type, int64_t pts) {
   const std::scoped_lock lock(mMutex);
-  if (mSeek.waiting > 0 || mHandedOut.contains(type)) return false;
+  if (mSeek.waiting > 0) return false;
   const int64_t near = av_sat_add64(pts, kNearUs);
   const TrackSpan span = SpanOfTrack(type);
-  if (mbEndTaken || span.begin > near || span.end < pts) return true;
+  if (span.begin > near) return true;
+  if (mHandedOut.contains(type)) return false;
+  if (mbEndTaken || span.end < pts) return true;
   FullTracks others;
   for (const MediaType other : {MEDIA_VIDEO, MEDIA_AUDIO, MEDIA_SUBTITLE}) {
     if (other != type) others.Add(other, 0);

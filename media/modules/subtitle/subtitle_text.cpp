@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 namespace {
 
@@ -68,6 +69,23 @@ bool LooksChinese(std::string_view text) {
   return true;
 }
 
+// The detector names the ISO encoding also where Windows has put quotation marks and more in place
+// of its control characters.
+std::string AsOnWindows(const std::string& encoding) {
+  constexpr std::pair<std::string_view, const char*> kCounterparts[] = {
+      {"ISO-8859-1", "WINDOWS-1252"},
+      {"ISO-8859-2", "WINDOWS-1250"},
+      {"ISO-8859-9", "WINDOWS-1254"},
+      {"ISO-8859-13", "WINDOWS-1257"}};
+  const auto found =
+      std::ranges::find(kCounterparts, encoding, [](auto& pair) { return pair.first; });
+  return found == std::end(kCounterparts) ? encoding : found->second;
+}
+
+bool HoldsControls(std::string_view text) {
+  return std::ranges::any_of(text, [](char letter) { return (letter & 0xE0) == 0x80; });
+}
+
 std::string GuessEncoding(std::string_view text) {
   if (IsUtf16(text)) return "UTF-16";
   const auto first = std::ranges::find_if(text, IsHigh);
@@ -82,7 +100,8 @@ std::string GuessEncoding(std::string_view text) {
   uchardet_data_end(detector);
   const std::string encoding = uchardet_get_charset(detector);
   uchardet_delete(detector);
-  return encoding.empty() ? kLikeliestEncoding : encoding;
+  if (encoding.empty()) return kLikeliestEncoding;
+  return HoldsControls(sample) ? AsOnWindows(encoding) : encoding;
 }
 
 std::string ToUtf8(std::string_view text) {

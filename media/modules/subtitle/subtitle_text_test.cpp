@@ -29,6 +29,8 @@ TEST(SubtitleText, IsReadInTheEncodingsThatFilesHave) {
                {"BIG5", "你好世界\n第二行字幕在這裡"},
                {"SHIFT_JIS", "こんにちは世界\nどこへ行くの"},
                {"WINDOWS-1251", "Привет мир\nКак дела, дружище?"},
+               {"WINDOWS-1250", "Příliš žluťoučký kůň úpěl"},
+               {"WINDOWS-1254", "“Ne olduğunu söyler misin?” Çünkü çok tehlikeli."},
                {"ISO-8859-1", "Café où ça été\nÄpfel für Größe"}};
   for (const auto& [encoding, text] : cases) {
     const std::string file = InEncoding(encoding, text);

@@ -5,6 +5,7 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <thread>
 
 #include "common/osal/osal.h"
 
@@ -122,13 +123,24 @@ int ByteStream::ReadPackets(std::span<uint8_t> buffer) {
   return count;
 }
 
+int ByteStream::ReadOrAwaitGrowth(std::span<uint8_t> buffer) {
+  constexpr std::chrono::milliseconds kMoment{50};
+  int count = ReadPackets(buffer);
+  while (count == AVERROR_EOF && mFollowsGrowth && mSource->IsBeingWritten()) {
+    if (IsInterrupted(mSource->interrupt)) return AVERROR_EXIT;
+    std::this_thread::sleep_for(kMoment);
+    count = ReadPackets(buffer);
+  }
+  return count;
+}
+
 int ByteStream::Read(std::span<uint8_t> buffer) {
   int count = 0;
   if (mPosition < std::ssize(mHead)) {
     count = static_cast<int>(std::min(buffer.size(), mHead.size() - mPosition));
     std::copy_n(mHead.begin() + mPosition, count, buffer.begin());
   } else {
-    count = ReadPackets(buffer);
+    count = ReadOrAwaitGrowth(buffer);
     if (count < 0) return count;
     mHead = std::vector<uint8_t>();
   }

@@ -36,6 +36,9 @@ class ByteStream {
 
   // Appends all that is left to `text`. AVERROR_INVALIDDATA when that is more than `limit`.
   int ReadAll(std::string* text, size_t limit);
+  // Whether a read at the end of a file that is still being written waits for more. It must not
+  // while a demuxer looks for the film's length.
+  void FollowGrowth(bool follow) { mFollowsGrowth = follow; }
   // Lets reading go on after an interrupt or an end.
   void ClearError();
   // For a source that has begun anew by other means: forgets what is buffered, and counts from 0.
@@ -50,6 +53,7 @@ class ByteStream {
   bool EndsByClosing(int error) const;
   int Read(std::span<uint8_t> buffer);
   int ReadPackets(std::span<uint8_t> buffer);
+  int ReadOrAwaitGrowth(std::span<uint8_t> buffer);
   int64_t Seek(int64_t offset, int whence);
 
   const std::unique_ptr<URLContext> mSource;
@@ -58,6 +62,7 @@ class ByteStream {
   int64_t mStart = 0;
   int64_t mPosition = 0;  // of the next read, in the source
   std::optional<TransportTracks> mTracks;
+  bool mFollowsGrowth = false;
 };
 
 int OpenByteStream(const OpenRequest& request, std::unique_ptr<ByteStream>* opened);

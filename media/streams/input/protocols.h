@@ -53,6 +53,8 @@ class URLContext {
   virtual int64_t SeekTime(int /*stream*/, int64_t /*timestamp*/, int /*flags*/) {
     return AVERROR(ENOSYS);
   }
+  // Whether somebody is still writing it, so that the end may move.
+  virtual bool IsBeingWritten() const { return false; }
   // "location", "cookies" or "mime_type"; empty when it isn't known.
   virtual std::string Option(const char* /*name*/) const { return {}; }
 

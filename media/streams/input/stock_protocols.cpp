@@ -5,6 +5,7 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <filesystem>
 #include <thread>
 #include <utility>
 
@@ -93,11 +94,45 @@ class StockContext : public URLContext {
     return mReconnects && !streamed && result < 0 && std::ranges::count(kAnswers, result) == 0;
   }
 
+ protected:
   AVIOContext* mIo;
+
+ private:
   const bool mReconnects;
   int64_t mOutageBegan = kNever;
   bool mIsLost = false;
 };
+
+class FileContext : public StockContext {
+ public:
+  FileContext(AVIOContext* io, std::string_view url)
+      : StockContext(io, Origin::kLocal, false),
+        mPath(url.substr(url.starts_with(kScheme) ? kScheme.size() : 0)) {}
+
+  // Recorders write every few seconds. A film that was finished just now must not keep its viewer
+  // waiting at its end for so long.
+  bool IsBeingWritten() const override {
+    using namespace std::chrono_literals;
+    std::error_code error;
+    const auto changed = std::filesystem::last_write_time(mPath, error);
+    const auto age = std::filesystem::file_time_type::clock::now() - changed;
+    return !error && age >= 0s && age < (avio_size(mIo) > mFirstSize ? 7s : 2s);
+  }
+
+ private:
+  static constexpr std::string_view kScheme = "file:";
+
+  const std::filesystem::path mPath;
+  const int64_t mFirstSize = avio_size(mIo);
+};
+
+int OpenFile(const OpenRequest& request, std::unique_ptr<URLContext>* opened) {
+  AVIOContext* io = nullptr;
+  const int result =
+      avio_open2(&io, request.url.c_str(), AVIO_FLAG_READ, &request.interrupt, request.options);
+  if (result >= 0) *opened = std::make_unique<FileContext>(io, request.url);
+  return result;
+}
 
 template <Origin origin>
 int Open(const OpenRequest& request, std::unique_ptr<URLContext>* opened) {
@@ -127,7 +162,7 @@ constexpr URLProtocol kProtocols[] = {
     {"data", kLocal},
     {"ffrtmpcrypt", kRemote, kWrites},
     {"ffrtmphttp", kRemote, kWrites},
-    {"file", kLocal, kWrites},
+    {"file", OpenFile, kWrites},
     {"ftp", kRemote, kWrites},
     {"gopher", kRemote, kWrites},
     {"hls", kRemote},

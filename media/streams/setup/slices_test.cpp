@@ -103,6 +103,26 @@ TEST_F(Slices, KeepEachSoundTrackInItsPlace) {
   }
 }
 
+// A disc's file ends when it is full, between sound and pictures that belong together.
+TEST_F(Slices, GoOnWithoutAGapWhereARecordingWasCut) {
+  make("-i " + film() + " -c:v mpeg2video -b:v 3M -c:a ac3 -f dvd whole.vob");
+  support::runShell("split -n 2 -d whole.vob part", mFolder.path());
+  TestInput whole(mFolder / "whole.vob");
+  TestInput parts(write("list", ListOf({mFolder / "part00", mFolder / "part01"})));
+  const auto times = [](TestInput& input, AVMediaType type) {
+    std::set<int64_t> all;
+    for (const auto& packet : input.Read(type)) all.insert(packet.ms);
+    input.Seek(0);
+    return all;
+  };
+  for (const AVMediaType type : {AVMEDIA_TYPE_VIDEO, AVMEDIA_TYPE_AUDIO}) {
+    const std::set<int64_t> expected = times(whole, type);
+    size_t met = 0;
+    for (const int64_t ms : times(parts, type)) met += expected.contains(ms);
+    EXPECT_GE(met + 2, expected.size());
+  }
+}
+
 TEST_F(Slices, EndWithTheReasonOfAFailure) {
   const std::string missing = EncodeMvsScheme(mServer.url("/missing"), 1, 0, 0);
   const Registered lacking(ListOf({film(), missing}));

@@ -7,6 +7,7 @@ extern "C" {
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <optional>
 
 #include "common/osal/number_text.h"
@@ -17,6 +18,7 @@ namespace {
 constexpr size_t kLongestUrl = 4094;
 // Bounds each duration, so that no sum of them overflows.
 constexpr int64_t kLongestSlice = 1'000'000'000'000;
+constexpr int64_t kLargestOverlap = 1'000'000;
 
 std::optional<int64_t> MicrosOf(std::string_view line) {
   const std::string_view number = Trimmed(m3u::tagValue(line));
@@ -71,6 +73,23 @@ SliceList::Place SliceList::PlaceOf(int64_t time) const {
   av_log(nullptr, AV_LOG_DEBUG, "item %zu is chosen, base %ld, duration %ld\n", index, slice.start,
          slice.duration);
   return {index, std::min(offset, slice.duration)};
+}
+
+void SliceList::Learn(size_t index, int64_t firstStamp, int64_t duration) {
+  slices[index].firstStamp = firstStamp;
+  CorrectDuration(index, duration);
+  if (index > 0) Join(index - 1);
+  if (index + 1 < slices.size()) Join(index);
+}
+
+// A disc's film is one recording, cut where a file was full: the time stamps of the next file go
+// on, and its sound may begin before the last pictures of this one.
+void SliceList::Join(size_t index) {
+  const Slice& slice = slices[index];
+  const Slice& next = slices[index + 1];
+  if (slice.firstStamp < 0 || next.firstStamp <= slice.firstStamp) return;
+  const int64_t distance = next.firstStamp - slice.firstStamp;
+  if (std::abs(distance - slice.duration) < kLargestOverlap) CorrectDuration(index, distance);
 }
 
 void SliceList::CorrectDuration(size_t index, int64_t duration) {

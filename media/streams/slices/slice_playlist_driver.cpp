@@ -103,7 +103,7 @@ int SlicePlaylistDriver::OpenCurrent() {
            avcodec_get_name(codec), avcodec_get_name(before));
     return kCodecChanged;
   }
-  mList.CorrectDuration(mCurrent, input->duration);
+  mList.Learn(mCurrent, FirstStamp(*input), input->duration);
   DumpFFMpegFileInfo(input.get());
   mInput = std::move(input);
   mStreams.Enter();
@@ -122,6 +122,7 @@ int SlicePlaylistDriver::LearnStreams() {
     if (index != mCurrent) OpenSliceInput(mParent, mList.slices[index].url, index, &other);
     if (IsInterrupted(mParent.interrupt_callback)) return AVERROR_EXIT;
     const AVFormatContext* const slice = index == mCurrent ? mInput.get() : other.get();
+    if (other) mList.Learn(index, FirstStamp(*other), other->duration);
     if (const int error = slice ? mStreams.Learn(*slice) : 0) return error;
   }
   mExtra.network_io_error = 0;
