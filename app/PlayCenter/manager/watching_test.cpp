@@ -280,6 +280,17 @@ TEST_F(Watching, ARetryGoesOnWhereTheServiceBrokeDown) {
   EXPECT_GE(bar->currentTime(), 8);
 }
 
+TEST_F(Watching, AReplayKeepsThePositionOfAFilmThatWasOpenedByItsName) {
+  copy(support::mediaFile({.seconds = 40}), ownFilms / "named.mp4");
+  ASSERT_TRUE(eventually([&] { return service.films().find("named") != nullptr; }));
+  manager.openNetFile({{"vid", "named"}});
+  ASSERT_TRUE(plays());
+  seekTo(18);
+  for (int times = 0; times < 2; ++times) manager.restartPlayer();
+  ASSERT_TRUE(plays());
+  EXPECT_GE(bar->currentTime(), 17);
+}
+
 TEST_F(Watching, TheNextEpisodeIsAskedForBeforeItIsWantedAndOnlyOnce) {
   const auto awaitRequestAndAnswer = [&](int number) {
     const bool isAsked = eventually([&] { return requestsFor(number) > 0; });
