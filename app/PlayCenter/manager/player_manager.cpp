@@ -50,13 +50,24 @@ QVariantMap withRecordedEpisode(QVariantMap request) {
   return request;
 }
 
+// An address may give a film's name in place of the id by which the history knows it.
+std::optional<NUVPlayLogItemModel> recordOf(const QString& vid) {
+  const PlayRecordManage* history = PlayRecordManage::sharedInstance();
+  const auto record = history->playlogItemWithVid(vid);
+  if (record || vid.isEmpty()) return record;
+  for (const NUVPlayLogItemModel& item : history->playRecordItems()) {
+    if (!namesShow(item.playParam) && MVHD_stringValueForKey(item.playParam, kVid) == vid)
+      return item;
+  }
+  return {};
+}
+
 // The request with the saved quality, and with the position and language of the history.
 QVariantMap playParamOf(QVariantMap request) {
   const QString quality = savedText(settings_keys::kPlayerQuality);
   request["quality"] = quality.isNull() ? "mp4" : quality;
 
-  const auto record =
-      PlayRecordManage::sharedInstance()->playlogItemWithVid(MVHD_stringValueForKey(request, kVid));
+  const auto record = recordOf(MVHD_stringValueForKey(request, kVid));
   if (!record) return request;
   MVHD_setDoubleValue(request, double(record->resumePoint()) * kMillisecondsPerSecond, "point");
   if (MVHD_stringValueForKey(request, "lang").isEmpty() && !record->langName.isEmpty())

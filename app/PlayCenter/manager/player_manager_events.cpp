@@ -75,6 +75,7 @@ void PlayerManager::enginePlayerPlayerStateSwitchTo(MXEnginePlayer* engine, cons
 
 void PlayerManager::playDidStop(const QString& from, const QVariantMap& userInfo) {
   if (MVHD_stringValueForKey(userInfo, "errorHandleType") == "replay") {
+    updateBufferState(true);  // the picture has gone, and on a bad line stays away for long
     return qInfo("PlayerManager：%s %s", __func__, qUtf8Printable(toString(userInfo)));
   }
   const QVariant statistics = userInfo.value("StatisticsInfo");
@@ -106,6 +107,7 @@ void PlayerManager::playDidStop(const QString& from, const QVariantMap& userInfo
 }
 
 void PlayerManager::playDidFail(const OPError& error) {
+  addPlayonlineRecord();  // while the model still describes the film: a failed answer names none
   if (mPlayer->state() == kStateInitial) {
     // A file has no play information, and keeps its title.
     if (!mPlayer->isLocalPlay()) {

@@ -90,8 +90,17 @@ class Watching : public testing::Test {
     QCoreApplication::sendEvent(manager.playerWC()->window(), &release);
   }
 
+  void breakDown() {
+    for (const char* interface : {"/segment/", "/ups/get.json"})
+      service.script(interface, {.status = 403});
+  }
+
   const support::TempFolder ownFilms;
-  service::LocalService service{{.films = ownFilms / ""}};
+  std::atomic<bool> breaksDownAmidFilm = false;
+  service::LocalService service{
+      {.films = ownFilms / "", .onRequest = [this](const service::HttpRequest& request) {
+         if (breaksDownAmidFilm && request.path().ends_with("/1.mp4")) breakDown();
+       }}};
   support::ScopedVariable address{"MIRVO_SERVICE", service.baseAddress()};
   const support::PrivateNetwork network;
   PlayerManager manager;
@@ -275,6 +284,30 @@ TEST_F(Watching, AFailedStartKeepsThePositionAndItsRetryPlays) {
   ASSERT_TRUE(plays(kPlainFilm));
   EXPECT_GE(bar->currentTime(), 19);
   EXPECT_TRUE(page->isHidden());
+}
+
+TEST_F(Watching, ARetryGoesOnWhereTheServiceBrokeDown) {
+  constexpr char kFreshFilm[] = "sampleFilm10";  // of which no other test has left parts on disk
+  breaksDownAmidFilm = true;
+  ASSERT_TRUE(open(kFreshFilm));
+  ASSERT_TRUE(eventually([&] { return page->errorView->isVisible(); }));
+
+  breaksDownAmidFilm = false;
+  for (const char* interface : {"/segment/", "/ups/get.json"}) service.restore(interface);
+  page->retryPlayBtn->click();
+  ASSERT_TRUE(plays(kFreshFilm));
+  EXPECT_GE(bar->currentTime(), 8);
+}
+
+TEST_F(Watching, AReplayKeepsThePositionOfAFilmThatWasOpenedByItsName) {
+  copy(support::mediaFile({.seconds = 40}), ownFilms / "named.mp4");
+  ASSERT_TRUE(eventually([&] { return service.films().find("named") != nullptr; }));
+  manager.openNetFile({{"vid", "named"}});
+  ASSERT_TRUE(plays());
+  seekTo(18);
+  for (int times = 0; times < 2; ++times) manager.restartPlayer();
+  ASSERT_TRUE(plays());
+  EXPECT_GE(bar->currentTime(), 17);
 }
 
 TEST_F(Watching, TheNextEpisodeIsAskedForBeforeItIsWantedAndOnlyOnce) {

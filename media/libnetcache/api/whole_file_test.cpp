@@ -173,6 +173,19 @@ TEST_F(WholeFile, AFaultyServerGivesRightBytesOrAnErrorAlsoOnDisk) {
   }
 }
 
+TEST_F(WholeFile, ALaterSliceOutlastsAnOutageThatEndsTheFirst) {
+  const std::pair<std::string, int32_t> cases[] = {{"0", mv_error_tag("H503")}, {"1", MVERR_EOF}};
+  for (const auto& [slice, error] : cases) {
+    std::vector<HttpReply> replies(7, {.status = 503});
+    replies.push_back({.body = mFilm});
+    const std::string url = serveInTurn("/slice" + slice, replies);
+    Reader reader(
+        MVSchemeParser::encode(url, {{"playerid", "0"}, {"ads", "0"}, {"sliceid", slice}}));
+    reader.read(mFilm.size() + 1);
+    EXPECT_EQ(reader.error, error) << slice;
+  }
+}
+
 TEST_F(WholeFile, ANewOneIsReadWhenOnlyTheSizeOfTheOldOneIsLeftOnDisk) {
   for (const size_t size : {mFilm.size(), size_t{4 * kMiB}}) {
     SCOPED_TRACE(size);

@@ -204,7 +204,8 @@ bool CMVSimpleController::shouldRetry(bool wayLeft) {
   }
   if (wayLeft && mv_is_non_download_error(mError)) return true;
   // Amid a film an overloaded server is waited for, as a broken line is.
-  const bool amidFilm = mIsHls || mFileSize > 0;
+  const bool isLaterSlice = mSliceId > 0 && !mFirstSlice;
+  const bool amidFilm = mIsHls || mFileSize > 0 || isLaterSlice;
   if (amidFilm && mv_is_passing_answer(mError, false) && !mRetryPause.isVain()) return true;
   if (mv_is_passing_answer(mError, mIsHls) && !isHopeless(wayLeft)) return true;
   return mError == MVERR_TOO_MANY_REDIRECTS && !std::exchange(mUseHttps, true);

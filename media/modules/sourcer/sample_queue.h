@@ -38,7 +38,6 @@ class SampleQueue {
   size_t size() const { return mSamples.size(); }
   const QueuedSample& operator[](size_t index) const { return mSamples[index]; }
   const SampleTotals& Totals() const { return mTotals; }
-  bool HasEnd() const { return !empty() && !mSamples.back().valid; }
 
   // The oldest sample of the tracks that aren't full.
   std::optional<size_t> FindFirst(const FullTracks& full) const;

@@ -5,6 +5,7 @@ extern "C" {
 }
 
 #include "common/osal/clock_time.h"
+#include "media/libnetcache/tools/mv_error.h"
 #include "media/rezav/config/config.h"
 #include "media/rezav/module/media_packet.h"
 #include "media/streams/bitrate/gear_controller.h"
@@ -131,7 +132,10 @@ int32_t HlsExtractor::WaitReady(int32_t timeoutMs) {
     const bool abandoned = IsAbandoned();
     if (!abandoned && SteadyMs() < deadline) continue;
     if (mExtractorState == EXTRACTOR_AWAITED) mExtractorState = EXTRACTOR_STARTED;
-    return abandoned ? int32_t{HLS_INTERRUPTED} : ME_TIMEOUT;
+    if (abandoned) return HLS_INTERRUPTED;
+    lock.unlock();
+    ReportErr(MVERR_HTTP_TIMEOUT, true);  // the stop that follows reports nothing
+    return ME_TIMEOUT;
   }
   // A pre-play can be ready before the playlist has ended, and callers ask for the duration at
   // once.

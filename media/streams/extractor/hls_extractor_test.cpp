@@ -16,7 +16,7 @@ bool IsPassing(int32_t result) {
 }
 
 // An extractor with what the sourcer would give it.
-struct Player : CObject, IBufferQuery {
+struct Player : CObject, IBufferQuery, IDataSourceListener {
   explicit Player(const std::string& url, int32_t adaptiveType = 1, bool live = false)
       : id(CDataSourceManager::GetInstance()->AddDataSource(url.c_str(), nullptr)) {
     Query<IConfigEnvContext>(config.get())
@@ -28,12 +28,18 @@ struct Player : CObject, IBufferQuery {
     extractor->SetBitrateController(controller.get());
     extractor->SetAbrScheme(adaptiveType);
     extractor->SetEnvironment(tracks, config.get());
+    extractor->SetListener(this);
   }
   ~Player() override {
     extractor.reset();
     CDataSourceManager::GetInstance()->DelDataSource(id);
   }
 
+  int32_t MsgProc(SMsg& message) override {
+    int32_t code = 0;
+    if (message.param.findInt32("info_code", &code) && code == HLS_PREPARE_FAILED) ++failures;
+    return ME_OK;
+  }
   int32_t GetBufferInfo(AMessage* query) override {
     query->setInt32("buffer duration", bufferedMs);
     query->setInt32("buffer high duration", 10000);
@@ -63,6 +69,7 @@ struct Player : CObject, IBufferQuery {
   const Owned<ZudGeneralConfig> config = ZudGeneralConfig::Create({});
   const sp<SMediaInfo> tracks = std::make_shared<SMediaInfo>();
   std::atomic<int32_t> bufferedMs{20000};
+  std::atomic<int32_t> failures{0};  // to prepare, of which it has told
   std::unique_ptr<IBitrateController> controller;
   Owned<CExtractor> extractor;
   int32_t result = 0;
@@ -355,12 +362,13 @@ TEST_F(Extractor, GoesOnWhenALiveListComesBackOrCountsAnew) {
   EXPECT_EQ(player.result, kExtractorEndOfStream);
 }
 
-TEST_F(Extractor, GivesWayToAStopWhileTheServerIsSilent) {
+TEST_F(Extractor, TellsOfASilentServerAndGivesWayToAStop) {
   serve("/sq.ts", {.delay = std::chrono::minutes(1)});
   for (const std::string& url : {Film("q"), serve("/q.m3u8", {.delay = std::chrono::minutes(1)})}) {
     Player player(url);
     player.extractor->Start();
     EXPECT_EQ(player.extractor->WaitReady(200), ME_TIMEOUT);
+    EXPECT_EQ(player.failures, 1);
     const int64_t began = SteadyMs();
     player.extractor->Stop();
     EXPECT_LT(SteadyMs() - began, 8000);

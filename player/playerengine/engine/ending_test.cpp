@@ -102,6 +102,23 @@ TEST_F(Ending, AddressesThatExpireAreRenewedOnce) {
   EXPECT_EQ(engine->state(), kStateInitial);
 }
 
+TEST_F(Ending, AddressesThatExpireLaterAreRenewedAgain) {
+  const MXCoreURLItems red = serve(filmOf("red", 3));
+  const MXCoreURLItems blue = serve(filmOf("blue", 10));
+  const MXCoreURLItems both = red + blue + blue + blue + blue;
+  const HttpReply answers[] = {
+      answerOf(dataWith({segmentsStream(red + missing())})),
+      answerOf(dataWith({segmentsStream(both + missing())})),
+      answerOf(dataWith({segmentsStream(both + serve(filmOf("yellow", 15)))}))};
+  server.serve("/ups/get.json", [&answers, asked = std::make_shared<int>()](const HttpRequest&) {
+    return answers[std::min((*asked)++, 2)];
+  });
+  playOnline();
+  ASSERT_TRUE(awaitPosition(4)) << heard->story();
+  engine->seekToTime(41);
+  EXPECT_TRUE(awaitColour(Qt::yellow)) << heard->story();
+}
+
 TEST_F(Ending, WhatTheCoreToldOfOnePlayDoesNotEndTheNext) {
   answer({{"film", dataWith({segmentsStream(serve(filmOf("red", 30)))})}});
   playOnline();

@@ -1,6 +1,7 @@
 // The end of a play, and the replay.
 
 #include <algorithm>
+#include <cmath>
 
 #include "player/playercore/facade/core_player.h"
 #include "player/playerengine/base/controller.h"
@@ -10,6 +11,8 @@
 namespace {
 // Core and item take a start within the last 10 s for a film that was seen, and begin at 0.
 constexpr double kLatestReplayStart = 11;
+// New addresses that fail sooner have not expired.
+constexpr double kSecondsBetweenRenewals = 30;
 }  // namespace
 
 void MXEnginePlayerInternal::stop() {
@@ -93,8 +96,11 @@ void MXEnginePlayerInternal::takeStop(int code, const QVariantList& errorInfo) {
   }
   const bool mayHaveExpired = (code == kStopDataSourceError || code == kStopNetworkError) &&
                               mFeatureHasStarted && !isLocalPlay;
-  if (mayHaveExpired && !std::exchange(mCall.hasReplayedExpiry, true)) return replay(code, keys);
-  end(code, keys);
+  const bool hasGoneOn =
+      !mCall.renewedAt || std::abs(currentTime - *mCall.renewedAt) > kSecondsBetweenRenewals;
+  if (!mayHaveExpired || !hasGoneOn) return end(code, keys);
+  mCall.renewedAt = currentTime;
+  replay(code, keys);
 }
 
 void MXEnginePlayerInternal::replay(int code, QVariantMap keys) {

@@ -59,7 +59,8 @@ void MXEnginePlayerInternal::updatePlaybackState() {
   const QString& whileLoading =
       isPausing() ? kPlaybackStateLoadingNextPause : kPlaybackStateLoadingNextPlay;
   const QString& whileReady = isPausing() ? kPlaybackStatePausing : kPlaybackStatePlaying;
-  const QString& to = !mHasPicture ? kPlaybackStateStoped : isLoading() ? whileLoading : whileReady;
+  const bool waits = isLoading() || (mSwitch && mSwitch->hasNoPicture);
+  const QString& to = !mHasPicture ? kPlaybackStateStoped : waits ? whileLoading : whileReady;
   if (to == playBackState) return;
 
   const QString from = std::exchange(playBackState, to);

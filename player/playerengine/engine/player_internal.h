@@ -71,6 +71,7 @@ class MXEnginePlayerInternal : public MXEnginePlayState, public MXCorePlayerDele
   void corePlayerFinishPlayVideoWithType(MXCorePlayer*, uint64_t showType, int64_t index) override;
   void corePlayerStopAdWithType(MXCorePlayer*, uint64_t showType, int64_t index, uint64_t code,
                                 const QVariantList& extraInfo) override;
+  void corePlayerWillSwitchToQuality(MXCorePlayer*, uint64_t, uint64_t switchType) override;
   void corePlayerDidSwitchToQuality(MXCorePlayer*, uint64_t, uint64_t) override;
   void corePlayerUpdateVideoCurrentTime(MXCorePlayer*, double seconds, double ahead) override;
   void corePlayerUpdateVideoLoadedTime(MXCorePlayer*, double seconds) override;
@@ -117,7 +118,7 @@ class MXEnginePlayerInternal : public MXEnginePlayState, public MXCorePlayerDele
     QVariant dvd = {};  // of the last answer that had one
     bool isReplay = false;
     bool pausesAgain = false;
-    bool hasReplayedExpiry = false;
+    std::optional<double> renewedAt = {};  // the position at which addresses last expired
     MXEPrerequestManager::Prepared prepared = {};
   };
 
@@ -133,6 +134,7 @@ class MXEnginePlayerInternal : public MXEnginePlayState, public MXCorePlayerDele
     QVariantMap keys;
     Model before;
     bool hasReachedCore = false;
+    bool hasNoPicture = false;  // the old stream has ended, and the new one hasn't begun
   };
 
   // In seconds.

@@ -73,6 +73,16 @@ void MXEnginePlayerInternal::switchTo(const Model& model) {
                         !ofLanguage && !isPausing());
 }
 
+void MXEnginePlayerInternal::corePlayerWillSwitchToQuality(MXCorePlayer*, uint64_t,
+                                                           uint64_t switchType) {
+  if (switchType != kSwitchImmediate) return;
+  handleLater([this] {
+    if (!mSwitch) return;
+    mSwitch->hasNoPicture = true;
+    updatePlaybackState();
+  });
+}
+
 void MXEnginePlayerInternal::corePlayerDidSwitchToQuality(MXCorePlayer*, uint64_t, uint64_t) {
   handleLater([this, lengths = coreLengths()] { finishSwitch(lengths); });
 }
@@ -82,7 +92,7 @@ void MXEnginePlayerInternal::finishSwitch(const Lengths& lengths) {
   if (!mSwitch || !mSwitch->hasReachedCore) return;
   takeLengthsAndGiveSettings(lengths);
   if (isPausing()) mCore->pause();  // it has resumed
-  endSwitch(true);
+  if (endSwitch(true)) updatePlaybackState();
 }
 
 bool MXEnginePlayerInternal::endSwitch(bool succeeded) {

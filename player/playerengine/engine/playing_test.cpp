@@ -248,7 +248,9 @@ TEST_P(Switching, PictureOrSoundChangesAndPositionPauseAndVolumeStay) {
 
   EXPECT_FALSE(switchBy(&MXEnginePlayer::setLangcode, "fr"));
   EXPECT_EQ(engine->langcode(), "guoyu");
+  heard->reports.clear();
   EXPECT_TRUE(switchBy(&MXEnginePlayer::setLangcode, "en"));
+  EXPECT_TRUE(heard->reports.contains(kPlaybackStateLoadingNextPlay)) << "there is no picture";
   EXPECT_EQ(engine->vid() + ' ' + engine->quality(), "inEnglish hd2");
   EXPECT_TRUE(engine->upsInfo().contains("dvd"));
   EXPECT_TRUE(awaitLoudness(kSoft));
