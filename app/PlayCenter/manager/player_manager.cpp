@@ -284,6 +284,7 @@ void PlayerManager::beginPlay(PlayType type, const QVariantMap& request,
   mPlayerModel.resetPlayerModel();
   mPlayerModel.playType = type;
   mPlayerModel.playParam = playParam;
+  mTracks = TrackChoice(playParam);
   updatePlayListView(MVHD_stringValueForKey(request, "pageSource"));
   updateUI(type);
 }

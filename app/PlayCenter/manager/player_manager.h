@@ -3,10 +3,10 @@
 #include <functional>
 #include <stop_token>
 
-#include "app/DB/records.h"
 #include "app/PlayCenter/error_page/error_page.h"
 #include "app/PlayCenter/media_list/media_list.h"
 #include "app/PlayCenter/models/player_model.h"
+#include "app/PlayCenter/models/track_choice.h"
 #include "app/PlayCenter/play_window/window_controller.h"
 #include "player/playercore/contracts/scheme_player_delegate.h"
 #include "player/playerengine/base/configuration.h"
@@ -114,10 +114,10 @@ class PlayerManager : public QObject,
   bool cbShowSubtitlesButton() override {
     return mPlayerModel.isLocalPlayType() || !mPlayerModel.subtitles().isEmpty();
   }
-  bool cbSubtitleOn() override { return mLocal.subtitleOn; }
-  QString cbSubtitleName() override;
+  bool cbSubtitleOn() override { return mTracks.subtitleOn(); }
+  QString cbSubtitleName() override { return mTracks.subtitleName(); }
   float cbSubtitleDelayTime() override { return mLocal.subtitleDelayTime; }
-  void cbSubtitleSwitchDidChanged(bool on) override;
+  void cbSubtitleSwitchDidChanged(bool on) override { follow(mTracks.switchSubtitles(on)); }
   void cbSubtitleDelayTimeChanged(float seconds) override;
 
   void evReplay(const QVariantMap& extra) override { restartPlayer(extra); }
@@ -162,14 +162,9 @@ class PlayerManager : public QObject,
     QString oldquality;
   };
 
-  // Of the file that is playing. Online, only the subtitles' members count.
   struct LocalPlay {
     QString localPlayFilePath;
-    QString localPlaySubtitlePath;  // not encoded, even after "file://"
-    bool subtitleOn = false;
-    float subtitleDelayTime = 0;
-    NUVFilmTrackRecord chosen;  // of the tracks inside the file
-    int subtitleTrack = -1;     // the one that is shown
+    float subtitleDelayTime = 0;  // online too
   };
 
   // player_manager.cpp
@@ -196,23 +191,14 @@ class PlayerManager : public QObject,
 
   // player_manager_local.cpp
   void loadDownloadList(const QVariantMap& request);
-  QVariantMap creatLocalVideoParam(const QString& path);
+  QVariantMap creatLocalVideoParam(const QString& path) const;
   void restoreSubtitleOffset();
-  void noteOfferedSubtitles();
+  void follow(const TrackChoice::Orders& orders);
+  TrackChoice::Orders recallFilmTracks();
   void offerFilmTracks();
-  void offerFilmSound();
-  QString soundOfEpisodeBefore(const FilmTrack& playing) const;
-  void offerFilmSubtitles();
-  void showFilmSubtitles(int track);
-  void switchFilmSound(const QString& name);
   bool delaysChosenFile() const;
   QString filmName() const;
   void passOnTracks(QVariantMap& next) const;
-  void recallChosenTracks();
-  OfferedSubtitle wantedSubtitles() const;
-  void noteChosenSubtitles(const OfferedSubtitle& subtitles);
-  void recallFilmTracks();
-  void saveFilmTracks() const;
   void hashPlayedFile();
   QString localPlayFileTitle() const;
 
@@ -283,6 +269,7 @@ class PlayerManager : public QObject,
   std::unique_ptr<MXEnginePlayer> mPlayer;
   Play mPlay;
   LocalPlay mLocal;
+  TrackChoice mTracks;
   QString mPlayedFile;  // until its checksum is being made
   std::stop_source mHashing;
   bool mCastHasEnded = false;

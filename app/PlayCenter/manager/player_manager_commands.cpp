@@ -100,7 +100,7 @@ void PlayerManager::playSpeed(double speed) {
 void PlayerManager::switchLang(const QString& name) {
   logCommand(__func__);
   if (!mPlayer) return;
-  if (mPlayerModel.offersFilmSound()) return switchFilmSound(name);
+  if (mPlayerModel.offersFilmSound()) return follow(mTracks.chooseSound(name));
   if (const QString code = VideoLangTool::sharedInstance()->langCodeForLang(name); !code.isNull()) {
     mPlay.oldLanguage = mPlayer->langcode();
     mPlayerModel.playParam.remove("langcode");  // Else a replay would take the request's again.

@@ -61,7 +61,8 @@ void PlayerManager::enginePlayerPlayerStateSwitchTo(MXEnginePlayer* engine, cons
     mPlay.isRetry = MVHD_boolValueForKey(userInfo, "isReplay");
     if (engine->isLocalPlay()) return;
     prasePlaylist(playInformation());
-    recallFilmTracks();
+    follow(recallFilmTracks());
+    restoreSubtitleOffset();
     updateDuration(engine->duration());
   } else if (to == kStateQualitySwitching) {
     qualitySwitchStart(MVHD_stringValueForKey(userInfo, "quality"));
@@ -248,7 +249,7 @@ void PlayerManager::updateOnlinePlayInfo() {
       THDataManager::sharedManager()->importWithObject(0, settings_keys::BarrageSwitch);
     mControllerVC->updateBarrageSetting();
   }
-  noteOfferedSubtitles();
+  mTracks.offer(mPlayerModel.subtitlesOutside());
   updateLangCodeDic(media.langCodeDic);
   updateQualityDic(media.qualityDic);
   updateLangArray(media.langArray);

@@ -91,20 +91,20 @@ void PlayerManager::openLocal(const QVariantMap& request) {
   mTitleVC->setTitleText(QFileInfo(decodedPath(path)).completeBaseName() + "[本地]");
   mTitleVC->hideDownload();
 
-  recallChosenTracks();
+  const TrackChoice::Orders first = recallFilmTracks();
   const QVariantMap item = creatLocalVideoParam(path);
   const double from = MVHD_doubleValueForKey(request, "point");
   QVariantMap extra{{"enableAD", "1"},
                     {"from", from > 0 ? QString::number(MVHD_asLongLong(from)) : "-1"},
                     {"playerSource", "1"},
                     {data_sources::kKey, source.isNull() ? "playlocal" : source}};
-  if (mLocal.chosen.soundTrack >= 0) extra["soundTrack"] = mLocal.chosen.soundTrack;
+  if (first.sound) extra["soundTrack"] = *first.sound;
   mPlayer->enableWaterMark(false);
   mPlayer->playWithPlayItem(item, kQuality,
                             isDownload ? chooseDecodeScheme("local cache") : kSoftwareDecoding,
                             true, extra);
   restoreSubtitleOffset();
-  mPlayer->switchSubtitle(mLocal.chosen.subtitlesOff == 0);
+  mPlayer->switchSubtitle(!mTracks.record().subtitlesOff);
   logPlay(
       "=>PlayerManager playitem:" +
       QStringList{UrlEncode::encodeString(toString(item)), versions(), toString(extra)}.join(','));
@@ -129,24 +129,27 @@ void PlayerManager::loadDownloadList(const QVariantMap& request) {
   mPlayerMediaListVC->loadDownloadVideos(*task);
 }
 
-QVariantMap PlayerManager::creatLocalVideoParam(const QString& path) {
-  const bool isLocalFile = mPlayerModel.playType == PlayType::LocalFile;
-  QString chosen = wantedSubtitles().url;
-  if (chosen.isEmpty() && mLocal.chosen.subtitleTrack < 0)
-    chosen = NUVLocalFilePlayHelper::subtitlesPathForFilePath(path);
-  if (!chosen.isEmpty()) {
-    mLocal.localPlaySubtitlePath = kFileScheme + chosen;
-    mLocal.subtitleOn = mLocal.chosen.subtitlesOff == 0;
-  } else if (!isLocalFile) {
-    noteOfferedSubtitles();
-  }
-  return localPlayItem(path, isLocalFile, mLocal.localPlaySubtitlePath);
+TrackChoice::Orders PlayerManager::recallFilmTracks() {
+  mTracks.offer(mPlayerModel.subtitlesOutside());
+  const TrackChoice::Orders orders =
+      mTracks.recall(NUVLocalFilePlayHelper::tracksOfFilm(filmName()));
+  if (!mPlayerModel.isLocalPlayType() || orders.subtitleFile || mTracks.record().subtitleTrack >= 0)
+    return orders;
+  if (const QString own = NUVLocalFilePlayHelper::subtitlesPathForFilePath(filmName());
+      !own.isEmpty())
+    mTracks.useFile(kFileScheme + own);
+  return orders;
+}
+
+QVariantMap PlayerManager::creatLocalVideoParam(const QString& path) const {
+  return localPlayItem(path, mPlayerModel.playType == PlayType::LocalFile,
+                       mTracks.localPlaySubtitlePath());
 }
 
 void PlayerManager::restoreSubtitleOffset() {
   const auto offset = double(
       delaysChosenFile() ? NUVLocalFilePlayHelper::subtitleOffsetForFilePath(localPlayFileTitle())
-                         : mLocal.chosen.subtitleOffsetTime);
+                         : mTracks.record().subtitleOffsetTime);
   if (offset == 0) return;
   mLocal.subtitleDelayTime = float(offset / kMillisecondsPerSecond);
   QTimer::singleShot(kSubtitleOffsetDelay, player(),
@@ -157,84 +160,27 @@ QString PlayerManager::localPlayFileTitle() const {
   return lastPathComponent(mLocal.localPlayFilePath);
 }
 
-// The engine plays the first by itself, after a change of language that language's.
-void PlayerManager::noteOfferedSubtitles() {
-  const QList<OfferedSubtitle> offered = mPlayerModel.subtitles();
-  const bool isFirstAnswer = mLocal.localPlaySubtitlePath.isEmpty();
-  if (offered.isEmpty() || trackAt(offered.first().url) >= 0 || mLocal.subtitleTrack >= 0 ||
-      (!isFirstAnswer && mPlayerModel.playParam.contains(kFilmSubtitles)))
-    return;
-  mLocal.localPlaySubtitlePath = offered.first().url;
-  if (isFirstAnswer) mLocal.subtitleOn = true;
+// Tells the player, keeps the choice, and puts it where a replay finds it.
+void PlayerManager::follow(const TrackChoice::Orders& orders) {
+  if (mPlayer) {
+    if (orders.sound) mPlayer->setFilmSound(*orders.sound);
+    if (orders.subtitleFile) mPlayer->setSubtitleUrl(*orders.subtitleFile);
+    if (orders.subtitlesOn) mPlayer->switchSubtitle(*orders.subtitlesOn);
+    if (orders.subtitleTrack) mPlayer->setFilmSubtitles(*orders.subtitleTrack);
+  }
+  mTracks.passOn(mPlayerModel.playParam);
+  if (orders.toBeSaved) NUVLocalFilePlayHelper::saveTracksOfFilm(filmName(), mTracks.record());
 }
 
 // What is inside the file is known only once it plays.
 void PlayerManager::offerFilmTracks() {
-  const bool isFirst = mPlayerModel.tracks.empty();
   mPlayerModel.tracks = mPlayer->filmTracks();
-  if (mPlayerModel.offersFilmSound()) offerFilmSound();
-  if (isFirst && !mPlayerModel.tracks.empty()) offerFilmSubtitles();
-  // What came from the episode before is this one's choice too.
-  if (mPlayerModel.playParam.contains(kFilmSubtitles) ||
-      mPlayerModel.playParam.contains(kSubtitlesOff))
-    saveFilmTracks();
-}
-
-void PlayerManager::offerFilmSound() {
-  const QStringList names = trackNames(mPlayerModel.tracks, FilmTrack::kSound);
-  mControllerVC->updateLangArrary(names);
-  const auto playing = std::ranges::find_if(mPlayerModel.tracks, &FilmTrack::isPlaying);
-  if (playing == mPlayerModel.tracks.end()) return;
-  const QString name = names.value(playing->number);
-  const QString wanted = soundOfEpisodeBefore(*playing);
-  mControllerVC->updateCurrentLang(wanted.isEmpty() ? name : wanted);
-  if (!wanted.isEmpty() && wanted != name) switchFilmSound(wanted);
-}
-
-// The track of that name, else one in that language. Empty when there is none.
-QString PlayerManager::soundOfEpisodeBefore(const FilmTrack& playing) const {
-  const QStringList before = mPlayerModel.playParam.value(kFilmSound).toStringList();
-  const QStringList names = trackNames(mPlayerModel.tracks, FilmTrack::kSound);
-  if (before.isEmpty() || names.contains(before.first())) return before.value(0);
-  const auto isInIt = [&](const FilmTrack& track) {
-    return track.kind == FilmTrack::kSound &&
-           isOneLanguage(QString::fromStdString(track.language), before.value(1));
-  };
-  if (isInIt(playing)) return names.value(playing.number);
-  const auto first = std::ranges::find_if(mPlayerModel.tracks, isInIt);
-  return first == mPlayerModel.tracks.end() ? QString() : names.value(first->number);
-}
-
-void PlayerManager::offerFilmSubtitles() {
-  const OfferedSubtitle wanted = wantedSubtitles();
-  const int track = trackAt(wanted.url);
-  if (track >= 0) {
-    mLocal.localPlaySubtitlePath.clear();
-    noteChosenSubtitles(wanted);
-  }
-  if (!mLocal.localPlaySubtitlePath.isEmpty()) return;
-  mLocal.subtitleOn = mLocal.chosen.subtitlesOff == 0;
-  showFilmSubtitles(track >= 0 ? track : subtitlesToShow(mPlayerModel.tracks));
-}
-
-// While they are switched off, they need not be read.
-void PlayerManager::showFilmSubtitles(int track) {
-  mLocal.subtitleTrack = track;
-  if (track < 0 || !mLocal.subtitleOn || !mPlayer) return;
-  mPlayer->switchSubtitle(true);
-  mPlayer->setFilmSubtitles(track);
-}
-
-void PlayerManager::switchFilmSound(const QString& name) {
-  for (const FilmTrack& track : mPlayerModel.tracks) {
-    if (track.kind != FilmTrack::kSound ||
-        trackName(mPlayerModel.tracks, track.kind, track.number) != name)
-      continue;
-    mPlayer->setFilmSound(track.number);
-    mPlayerModel.playParam[kFilmSound] = QStringList{name, QString::fromStdString(track.language)};
-    mLocal.chosen.soundTrack = track.number;
-    return saveFilmTracks();
-  }
+  const bool offersSound = mPlayerModel.offersFilmSound();
+  follow(mTracks.offer(mPlayerModel.tracks, offersSound));
+  if (!offersSound) return;
+  mControllerVC->updateLangArrary(trackNames(mPlayerModel.tracks, FilmTrack::kSound));
+  if (const QString sound = mTracks.soundName(); !sound.isEmpty())
+    mControllerVC->updateCurrentLang(sound);
 }
 
 // An online film goes by its id.
@@ -243,97 +189,24 @@ QString PlayerManager::filmName() const {
 }
 
 void PlayerManager::passOnTracks(QVariantMap& next) const {
-  for (const char* key : {kFilmSound, kFilmSubtitles, kSubtitlesOff})
-    MVHD_setObject(next, mPlayerModel.playParam.value(key), key);
+  mTracks.passOn(next);
   // The next film of a playlist may be in a language that the viewer must read.
   if (mPlayerMediaListVC->dataSourceType == data_sources::kPlaylist) next.remove(kSubtitlesOff);
 }
 
-void PlayerManager::recallChosenTracks() {
-  mLocal.chosen = NUVLocalFilePlayHelper::tracksOfFilm(filmName());
-  const QVariant off = mPlayerModel.playParam.value(kSubtitlesOff);
-  if (off.isValid()) mLocal.chosen.subtitlesOff = off.toInt();
-}
-
-// Chosen in the episode before, or for this film. Without an address when they are not there, or
-// not known yet.
-OfferedSubtitle PlayerManager::wantedSubtitles() const {
-  const QList<OfferedSubtitle> offered = mPlayerModel.subtitles();
-  const QStringList before = mPlayerModel.playParam.value(kFilmSubtitles).toStringList();
-  if (!before.value(0).isEmpty())  // A file of the viewer's own has no name here.
-    return subtitleLike(offered, {.name = before.value(0), .language = before.value(1)});
-  const QString track = trackAddress(mLocal.chosen.subtitleTrack);
-  for (const OfferedSubtitle& each : offered) {
-    if (each.url == track || each.name == mLocal.chosen.offeredSubtitles) return each;
-  }
-  return {};
-}
-
-void PlayerManager::noteChosenSubtitles(const OfferedSubtitle& subtitles) {
-  mLocal.chosen.subtitleTrack = trackAt(subtitles.url);
-  mLocal.chosen.offeredSubtitles = mLocal.chosen.subtitleTrack < 0 ? subtitles.name : QString();
-  mPlayerModel.playParam[kFilmSubtitles] = QStringList{subtitles.name, subtitles.language};
-}
-
-void PlayerManager::recallFilmTracks() {
-  recallChosenTracks();
-  if (const OfferedSubtitle wanted = wantedSubtitles(); !wanted.url.isEmpty()) {
-    mLocal.localPlaySubtitlePath = wanted.url;
-    mPlayer->setSubtitleUrl(wanted.url);
-    noteChosenSubtitles(wanted);
-  }
-  if (mLocal.chosen.soundTrack >= 0) mPlayer->setFilmSound(mLocal.chosen.soundTrack);
-  if (mLocal.chosen.subtitlesOff) mPlayer->switchSubtitle(mLocal.subtitleOn = false);
-  restoreSubtitleOffset();
-}
-
-void PlayerManager::saveFilmTracks() const {
-  NUVLocalFilePlayHelper::saveTracksOfFilm(filmName(), mLocal.chosen);
-}
-
 // A chosen file keeps its delay with its copy.
 bool PlayerManager::delaysChosenFile() const {
-  return !mLocal.localPlaySubtitlePath.isEmpty() &&
+  return !mTracks.localPlaySubtitlePath().isEmpty() &&
          NUVLocalFilePlayHelper::remembersFilm(mLocal.localPlayFilePath);
 }
 
-QString PlayerManager::cbSubtitleName() {
-  if (mLocal.subtitleTrack >= 0)
-    return trackName(mPlayerModel.tracks, FilmTrack::kSubtitles, mLocal.subtitleTrack);
-  const QString file = lastPathComponent(mLocal.localPlaySubtitlePath);
-  // What was chosen for a file on disk comes from a copy of the same name.
-  const bool isCopy = mPlayerModel.isLocalPlayType();
-  for (const OfferedSubtitle& each : mPlayerModel.subtitles()) {
-    if (each.url == mLocal.localPlaySubtitlePath || (isCopy && lastPathComponent(each.url) == file))
-      return each.name;
-  }
-  return file;
-}
-
-void PlayerManager::cbSubtitleSwitchDidChanged(bool on) {
-  mLocal.subtitleOn = on;
-  mPlayerModel.playParam[kSubtitlesOff] = int(!on);
-  if (mPlayer) mPlayer->switchSubtitle(on);
-  if (on) showFilmSubtitles(mLocal.subtitleTrack);
-  mLocal.chosen.subtitlesOff = !on;
-  saveFilmTracks();
-}
-
-void PlayerManager::rlDidSelectedSubtitlePath(const QString& path) {
-  const QList<OfferedSubtitle> offered = mPlayerModel.subtitles();
-  const auto chosen = std::ranges::find(offered, path, &OfferedSubtitle::url);
-  noteChosenSubtitles(chosen == offered.end() ? OfferedSubtitle() : *chosen);
-  mLocal.subtitleTrack = mLocal.chosen.subtitleTrack;
-  if (mLocal.subtitleTrack >= 0) {
-    mLocal.localPlaySubtitlePath.clear();
-    return cbSubtitleSwitchDidChanged(true);
-  }
-  mLocal.localPlaySubtitlePath = decodedPath(path);
-  if (!localPlayFileTitle().isEmpty())
-    NUVLocalFilePlayHelper::saveOrUpdateWithTitle(
-        localPlayFileTitle(), mLocal.localPlaySubtitlePath, mLocal.localPlayFilePath);
-  cbSubtitleSwitchDidChanged(true);
-  if (mPlayer) mPlayer->setSubtitleUrl(mLocal.localPlaySubtitlePath);
+void PlayerManager::rlDidSelectedSubtitlePath(const QString& address) {
+  const QString path = decodedPath(address);
+  const TrackChoice::Orders orders = mTracks.chooseSubtitles(path);
+  if (orders.subtitleFile && !localPlayFileTitle().isEmpty())
+    NUVLocalFilePlayHelper::saveOrUpdateWithTitle(localPlayFileTitle(), path,
+                                                  mLocal.localPlayFilePath);
+  follow(orders);
 }
 
 void PlayerManager::cbSubtitleDelayTimeChanged(float seconds) {
@@ -342,8 +215,7 @@ void PlayerManager::cbSubtitleDelayTimeChanged(float seconds) {
   if (delaysChosenFile()) {
     NUVLocalFilePlayHelper::updateSubtitleOffset(offset, localPlayFileTitle());
   } else {
-    mLocal.chosen.subtitleOffsetTime = int64_t(offset);
-    saveFilmTracks();
+    follow(mTracks.delaySubtitles(int64_t(offset)));
   }
   if (mPlayer) mPlayer->setSubtitleOffset(offset);
 }

@@ -29,6 +29,16 @@ int trackAt(const QString& address) {
   return address.startsWith(kTrackScheme) ? address.mid(qstrlen(kTrackScheme)).toInt() : -1;
 }
 
+QList<OfferedSubtitle> subtitlesIn(const std::vector<FilmTrack>& film) {
+  QList<OfferedSubtitle> offered;
+  for (const FilmTrack& track : film) {
+    if (track.kind != FilmTrack::kSubtitles) continue;
+    offered.append({trackName(film, track.kind, track.number), trackAddress(track.number),
+                    QString::fromStdString(track.language)});
+  }
+  return offered;
+}
+
 QList<OfferedSubtitle> subtitlesIn(const QVariant& playInfo) {
   QList<OfferedSubtitle> offered;
   QHash<QString, int> seen;  // a choice is remembered by its name

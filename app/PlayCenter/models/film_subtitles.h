@@ -3,6 +3,10 @@
 #include <QList>
 #include <QString>
 
+#include <vector>
+
+#include "media/player_types/film_tracks.h"
+
 class QVariant;
 
 struct OfferedSubtitle {
@@ -19,6 +23,8 @@ OfferedSubtitle subtitleLike(const QList<OfferedSubtitle>& offered, const Offere
 QString trackAddress(int number);
 // -1 for any other address.
 int trackAt(const QString& address);
+
+QList<OfferedSubtitle> subtitlesIn(const std::vector<FilmTrack>& film);
 
 // Of play information, in the service's order.
 QList<OfferedSubtitle> subtitlesIn(const QVariant& playInfo);

@@ -3,7 +3,6 @@
 #include <QFile>
 
 #include "app/ComponentCenter/settings/file_helper.h"
-#include "app/PlayCenter/models/film_track_names.h"
 #include "app/PlayCenter/video_tools/quality_tool.h"
 #include "sdk/values/safe_value.h"
 #include "sdk/values/text_additions.h"
@@ -149,17 +148,14 @@ std::optional<QVariantMap> PlayerModel::parseDownloadVideo(const QVariantMap& re
   return {};
 }
 
+QList<OfferedSubtitle> PlayerModel::subtitlesOutside() const {
+  return playType == PlayType::Downloaded
+             ? subtitlesBeside(MVHD_stringValueForKey(playParam, "filepath"))
+             : subtitlesIn(upsDic);
+}
+
 QList<OfferedSubtitle> PlayerModel::subtitles() const {
-  QList<OfferedSubtitle> offered =
-      playType == PlayType::Downloaded
-          ? subtitlesBeside(MVHD_stringValueForKey(playParam, "filepath"))
-          : subtitlesIn(upsDic);
-  for (const FilmTrack& track : tracks) {
-    if (track.kind != FilmTrack::kSubtitles) continue;
-    offered.append({trackName(tracks, track.kind, track.number), trackAddress(track.number),
-                    QString::fromStdString(track.language)});
-  }
-  return offered;
+  return subtitlesOutside() + subtitlesIn(tracks);
 }
 
 QString PlayerModel::getStreamLangCode(const QString& lang) const {

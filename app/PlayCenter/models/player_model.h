@@ -55,6 +55,8 @@ class PlayerModel {
   QVariant videoShowStage() const { return number("show", "stage"); }
   // What the service offers, what lies beside a downloaded film, and what is inside a file.
   QList<OfferedSubtitle> subtitles() const;
+  // The same without what is inside.
+  QList<OfferedSubtitle> subtitlesOutside() const;
   // Where the service names languages, each has a stream of its own.
   bool offersFilmSound() const { return upsMediaInfo.langArray.isEmpty() && !tracks.empty(); }
 
