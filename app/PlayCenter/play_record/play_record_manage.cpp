@@ -7,6 +7,7 @@
 #include "app/ComponentCenter/network/open_api.h"
 #include "app/DB/realm_fetcher.h"
 #include "app/DB/records.h"
+#include "app/NUVNotification/commands.h"
 #include "app/PlayCenter/play_record/play_log_items.h"
 #include "app/UserCenter/session/user_manager.h"
 #include "sdk/values/safe_value.h"
@@ -31,6 +32,8 @@ qsizetype firstIndex(const QList<Item>& items, Predicate matches) {
 qsizetype indexById(const QList<Item>& items, QString Item::*field, const QString& id) {
   return id.isEmpty() ? -1 : firstIndex(items, [&](const Item& item) { return item.*field == id; });
 }
+
+void tellOfChange() { NUVNotification::asyncPostNotify(commands::kHistoryChanged); }
 
 std::optional<Item> itemAt(const QList<Item>& items, qsizetype index) {
   if (index < 0 || index >= items.size()) return {};
@@ -122,6 +125,7 @@ void PlayRecordManage::addPlayRecordWithPlayerModel(const Item& item) {
   if (item.showid.isEmpty() && item.videoid.isEmpty()) return;
   if (!UserManager::sharedInstance()->is_login) {
     NUVRealmFetcher::sharedInstance()->addOrUpdateLocalPlayerRecordWithPlayLogModel(item);
+    tellOfChange();
   }
   addPlayRecordWithItem(item);
   addPlayRecord(dictionaryForUpload(item));
@@ -141,6 +145,7 @@ void PlayRecordManage::delPlayRecord(qsizetype index) {
   if (!item) return;
   if (!UserManager::sharedInstance()->is_login) {
     NUVRealmFetcher::sharedInstance()->deleteLocalPlayerRecordWithPlayLogModel(*item);
+    tellOfChange();
   }
   mPlayRecordItems.removeAt(index);
   updatePlayLogArray();
@@ -169,11 +174,16 @@ void PlayRecordManage::addPlayRecord(const QVariantMap& record) {
   const UserManager* user = UserManager::sharedInstance();
   MirvoOpenApi_V3::sharedClient()->openapiUsersPlaylogPush(
       user->userId(), user->userType(), user->stoken(), record,
-      [](const QVariantMap&) { qDebug("add playlog sucess!"); }, nullptr);
+      [](const QVariantMap&) {
+        qDebug("add playlog sucess!");
+        tellOfChange();
+      },
+      nullptr);
 }
 
 void PlayRecordManage::delPlayRecord(const QVariantMap& record) {
   const UserManager* user = UserManager::sharedInstance();
   MirvoOpenApi_V3::sharedClient()->openapiUsersPlaylogDele(
-      user->userId(), user->userType(), user->stoken(), record, nullptr, nullptr);
+      user->userId(), user->userType(), user->stoken(), record,
+      [](const QVariantMap&) { tellOfChange(); }, nullptr);
 }
