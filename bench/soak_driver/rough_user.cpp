@@ -84,6 +84,12 @@ void RoughUser::closeAllButTheMainWindow() {
   std::ignore = support::waitUntil(closeOthers, kForAWindow);
 }
 
+bool RoughUser::isAtHome() const {
+  const auto shown = mScreen.windows();
+  return shown.size() == 1 && mScreen.title(shown[0]) == desktop::main_window::kTitle &&
+         mScreen.frame(shown[0]) == desktop::main_window::kFrame;
+}
+
 void RoughUser::begin(const Errand& errand) {
   mErrand = &errand;
   mNextStep = 0;

@@ -22,6 +22,8 @@ class RoughUser {
   // Runs an errand to its end.
   void finish(const std::string& errand);
   void closeAllButTheMainWindow();
+  // The main window is alone, in the size that errands give it.
+  bool isAtHome() const;
   // How often each errand was run, and how often to its end.
   std::string describeErrands() const;
 
