@@ -136,8 +136,7 @@ class Soak {
     int tries = 0;
     do {
       if (++tries > kMostTries) throw std::runtime_error("the main window can't be had alone");
-      mUser.finish("go home");
-      mUser.closeAllButTheMainWindow();
+      mUser.startAtHome();
       std::this_thread::sleep_for(kUntilItRests);
     } while (!mUser.isAtHome());
     const Use use = mUses.emplace_back(useOf(mStage.client().pid(), heapInUse()));
