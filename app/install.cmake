@@ -4,6 +4,11 @@ set(root "$ENV{DESTDIR}${prefix}")
 
 file(MAKE_DIRECTORY "${root}/bin")
 file(CREATE_LINK ../lib/mirvo/mirvo "${root}/bin/mirvo" SYMBOLIC)
+# A plain window manager's xdg-open can't read a quoted program.
+set(program "${prefix}/bin/mirvo")
+if(NOT program MATCHES "^[A-Za-z0-9/._+-]+$")
+  set(program "\"${program}\"")
+endif()
 configure_file("${CMAKE_CURRENT_LIST_DIR}/mirvo.desktop.in" "${root}/share/applications/mirvo.desktop")
 list(APPEND CMAKE_INSTALL_MANIFEST_FILES "${prefix}/bin/mirvo"
      "${prefix}/share/applications/mirvo.desktop")

@@ -8,8 +8,8 @@ mapfile -t missing < <(dpkg-query -W -f '${db:Status-Status} ${Package}\n' |
 
 as_root=()
 if [ "$(id -u)" != 0 ]; then
-  command -v sudo >/dev/null || {
-    echo "Debian packages are missing, and so is sudo. As root, run this, then try again:" >&2
+  command -v sudo >/dev/null && sudo true || {
+    echo "Debian packages are missing. As root, run this, then try again:" >&2
     echo "apt-get update && apt-get install --no-install-recommends ${missing[*]}" >&2
     exit 1
   }

@@ -1,6 +1,7 @@
 # Most of a source's compile time goes into the headers of the standard library, Qt and GoogleTest.
 # They are compiled once for each kind of folder (plain, qt, widgets) and for its tests. Sources
-# still include what they use. No header of ours is listed: a change would rebuild everything.
+# still include what they use. But for one of the tests no header of ours is listed: a change would
+# rebuild everything.
 
 # A precompiled header fits only sources with its own flags. Some libraries bring this one, and Qt
 # brings more: a folder that gets Qt through another folder names it too.
@@ -25,6 +26,7 @@ function(precompile name)
   file(CONFIGURE OUTPUT ${name}.cpp CONTENT "")
   add_library(${name} OBJECT EXCLUDE_FROM_ALL ${PROJECT_BINARY_DIR}/${name}.cpp)
   target_precompile_headers(${name} PRIVATE ${arg_HEADERS})
+  target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR})
   target_link_libraries(${name} PRIVATE ${arg_LIBRARIES})
   target_compile_options(${name} PRIVATE ${arg_OPTIONS})
   # No two builds of a header have the same bytes. The compiler cache reads this file in its place,
@@ -41,7 +43,11 @@ if(BUILD_TESTING)
   set_property(TARGET Qt6::Test PROPERTY INTERFACE_COMPILE_DEFINITIONS QT_TESTLIB_LIB)
   precompile(test_headers_plain HEADERS ${plain_headers} <future> <gmock/gmock.h>
              LIBRARIES GTest::gmock OPTIONS ${TEST_OPTIONS} VERSIONS ${GTest_VERSION})
-  precompile(test_headers_qt HEADERS ${widgets_headers} <QTest> <gmock/gmock.h>
+  # So that a test can't miss it. The version tells the compiler cache of its changes.
+  set(printer ${PROJECT_SOURCE_DIR}/tests/support/print_qt.h)
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${printer})
+  file(SHA256 ${printer} printer_version)
+  precompile(test_headers_qt HEADERS ${widgets_headers} <QTest> <gmock/gmock.h> [["tests/support/print_qt.h"]]
              LIBRARIES GTest::gmock Qt6::Network Qt6::Test Qt6::Widgets OPTIONS ${TEST_OPTIONS}
-             VERSIONS ${GTest_VERSION})
+             VERSIONS ${GTest_VERSION} ${printer_version})
 endif()

@@ -4,7 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include "app/DB/realm_fetcher.h"
 #include "app/NUVNotification/commands.h"
+#include "app/PlayCenter/play_record/play_record_manage.h"
 #include "app/UserCenter/session/user_manager.h"
 #include "service/local_service.h"
 #include "tests/support/temp_folder.h"
@@ -23,4 +25,21 @@ TEST(NotificationHub, LoadsTheHistoryAfterASignInWithoutAMainWindow) {
     EXPECT_TRUE(QTest::qWaitFor([&] { return service.requests(kList).size() > before; }, 30'000))
         << command;
   }
+}
+
+TEST(NotificationHub, ASignOutTakesTheViewersHistoryAlong) {
+  const service::LocalService service;
+  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
+  NUVRealmFetcher::sharedInstance()->setup();
+  NUVNotificationCenter::sharedInstance();
+  UserManager* user = UserManager::sharedInstance();
+  PlayRecordManage* history = PlayRecordManage::sharedInstance();
+  user->is_login = true;
+  NUVPlayLogItemModel film;
+  film.videoid = film.videoTitle = "film";
+  history->addPlayRecordWithPlayerModel(film);
+  ASSERT_TRUE(history->playlogItemWithVid("film"));
+  user->is_login = false;
+  NUVNotification::syncPostNotify(commands::kLogout);
+  EXPECT_FALSE(history->playlogItemWithVid("film"));
 }

@@ -27,6 +27,7 @@ constexpr auto kLongestStand = 1s;
 constexpr auto kHang = 60s;
 constexpr auto kPhase = 15s;
 constexpr auto kUntilItRests = 5s;
+constexpr int kMostTries = 10;
 constexpr double kAllowedGrowth = 1.1;  // from the third quarter of the run to the last
 
 std::string procFile(pid_t process, const char* name) {
@@ -131,9 +132,13 @@ class Soak {
  private:
   // A film that happens to play would count as growth, and so would the posters of a larger window.
   void measure(std::chrono::seconds after) {
-    mUser.finish("go home");  // A film that was just clicked opens meanwhile.
-    mUser.closeAllButTheMainWindow();
-    std::this_thread::sleep_for(kUntilItRests);
+    // A film that was clicked before may open late.
+    int tries = 0;
+    do {
+      if (++tries > kMostTries) throw std::runtime_error("the main window can't be had alone");
+      mUser.startAtHome();
+      std::this_thread::sleep_for(kUntilItRests);
+    } while (!mUser.isAtHome());
     const Use use = mUses.emplace_back(useOf(mStage.client().pid(), heapInUse()));
     std::cout << after.count() << " s: " << use.threads << " threads, " << use.descriptors
               << " descriptors, " << use.megabytes << " MB of heap" << std::endl;

@@ -70,18 +70,22 @@ void RoughUser::finish(const std::string& errand) {
   for (begin(*found); mErrand; std::this_thread::sleep_for(kForAWindow)) goOnWithErrand();
 }
 
-void RoughUser::closeAllButTheMainWindow() {
-  const auto closeOthers = [this] {
-    bool found = false;
-    for (const desktop::WindowId window : mScreen.windows()) {
-      if (mScreen.title(window) == desktop::main_window::kTitle) continue;
-      mScreen.close(window);
-      found = true;
-    }
-    return !found;
+void RoughUser::startAtHome() {
+  const auto closeAll = [this] {
+    const auto shown = mScreen.windows();
+    for (const desktop::WindowId window : shown) mScreen.close(window);
+    return shown.empty();
   };
   // A question keeps the film's window open.
-  std::ignore = support::waitUntil(closeOthers, kForAWindow);
+  std::ignore = support::waitUntil(closeAll, kForAWindow);
+  startAgain();
+  finish("go home");
+}
+
+bool RoughUser::isAtHome() const {
+  const auto shown = mScreen.windows();
+  return shown.size() == 1 && mScreen.title(shown[0]) == desktop::main_window::kTitle &&
+         mScreen.frame(shown[0]) == desktop::main_window::kFrame;
 }
 
 void RoughUser::begin(const Errand& errand) {

@@ -21,7 +21,10 @@ class RoughUser {
   std::string act();
   // Runs an errand to its end.
   void finish(const std::string& errand);
-  void closeAllButTheMainWindow();
+  // Closes all windows and opens the main one anew, at its first page.
+  void startAtHome();
+  // The main window is alone, in the size that errands give it.
+  bool isAtHome() const;
   // How often each errand was run, and how often to its end.
   std::string describeErrands() const;
 

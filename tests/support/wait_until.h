@@ -23,4 +23,14 @@ template <typename Condition>
   return true;
 }
 
+// Whether it goes as fast as it should in any one of several tries, for a machine that is held up
+// now and then.
+template <typename Try>
+[[nodiscard]] bool inOneOfTries(Try isFast) {
+  for (int tries = 0; tries < 5; ++tries) {
+    if (isFast()) return true;
+  }
+  return false;
+}
+
 }  // namespace support

@@ -100,6 +100,16 @@ TEST_F(Settings, FilesComeBackAsSavedAndStayInTheirFolder) {
   EXPECT_FALSE(NUVFileHelper::dataFromApplicationSupportWithFileName("missing"));
 }
 
+TEST_F(Settings, ChangedJustBeforeTheProgramEndsAreWritten) {
+  const auto changeAndQuit = [] {
+    NUVFileHelper::writeLater([] { QTest::qSleep(300); });
+    THDataManager().importWithObject(60, "volume");
+    std::exit(0);
+  };
+  EXPECT_EXIT(changeAndQuit(), testing::ExitedWithCode(0), "");
+  EXPECT_EQ(onDisk(), (QVariantMap{{"volume", 60}}));
+}
+
 TEST_F(Settings, ABusyDiskHoldsBackNeitherAReaderOfAnotherFileNorAllValuesOfADrag) {
   std::promise<void> disk;
   NUVFileHelper::writeLater([isFree = disk.get_future().share()] { isFree.wait(); });

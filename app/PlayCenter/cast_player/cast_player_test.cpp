@@ -498,6 +498,7 @@ TEST_F(Cast, AnOpenPanelTakesLateArrivalsAndMarksThoseThatLeft) {
   std::list<ScriptedRenderer> more;
   for (int i = 0; i < 6; ++i) ASSERT_TRUE(isListed(more.emplace_back(ssdpPort())));
   EXPECT_EQ(panel.height(), 429);
+  EXPECT_EQ(panel.deviceArr[0].uuid, tv.udn().c_str()) << "the rows moved under the pointer";
 
   const auto row = [&] {
     const auto found =

@@ -350,6 +350,39 @@ TEST_F(Watching, EachClickOnNextLeadsOneEpisodeOn) {
   EXPECT_TRUE(plays(episode(kLongShow, 4)));
 }
 
+TEST_F(Watching, TheEpisodeThatIsClickedInTheListPlays) {
+  ASSERT_TRUE(open(episode(kLongShow, 3)));
+  ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
+  bar->listBtnClick();
+  const auto buttons = list->tableView->findChildren<QAbstractButton*>();
+  const auto five = std::ranges::find(buttons, "5", &QAbstractButton::text);
+  ASSERT_NE(five, buttons.end());
+  (*five)->click();
+  EXPECT_TRUE(plays(episode(kLongShow, 5)));
+}
+
+TEST_F(Watching, AShowOpenedAtTheEndOfATabLeadsIntoTheNext) {
+  ASSERT_TRUE(open(episode(kLongShow, 60)));
+  ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
+  bar->nextBtnClick();
+  EXPECT_TRUE(plays(episode(kLongShow, 61)));
+}
+
+TEST_F(Watching, TheHistoryFollowsAFilmThatRunsAndOneSeenToItsEndBeginsAnew) {
+  const PlayRecordManage* history = PlayRecordManage::sharedInstance();
+  ASSERT_TRUE(open(kPlainFilm));
+  manager.enginePlayerCurrentTime(manager.player(), 120, 0);
+  EXPECT_TRUE(eventually([&] { return history->playlogItemWithVid(kPlainFilm)->point == 120; }));
+
+  manager.playerWC()->window()->close();
+  NUVPlayLogItemModel finished = *history->playlogItemWithVid(kPlainFilm);
+  finished.point = 20;
+  finished.playpercent = 100;
+  PlayRecordManage::sharedInstance()->addPlayRecordWithPlayerModel(finished);
+  ASSERT_TRUE(open(kPlainFilm));
+  EXPECT_LT(bar->currentTime(), 15);
+}
+
 TEST_F(Watching, TheNextButtonLeadsPastAnEpisodeThatFailed) {
   ASSERT_TRUE(open(episode(kShortShow, 1)));
   ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));

@@ -82,6 +82,15 @@ TEST_F(History, ARowKeepsItsEntryWhileTheListMovesOn) {
   EXPECT_EQ(points, QVariantMap({{"begun", 95'000}, {"finished", 0}}));
 }
 
+TEST_F(History, OfAViewerWhoWasSignedInNothingStaysForGuests) {
+  watch("guest", 5);
+  UserManager::sharedInstance()->is_login = true;
+  watch("user", 5);
+  UserManager::sharedInstance()->is_login = false;
+  history->loadRecordHistoryFromLocal();
+  EXPECT_EQ(listed(), "guest");
+}
+
 TEST_F(History, AListThatComesAfterSigningOutIsDropped) {
   constexpr char kList[] = "/playlog/open/get.json";
   watch("guest", 5);

@@ -89,6 +89,15 @@ TEST(UserManager, AKeyringThatGivesNothingDoesNotEndTheAutomaticLogin) {
   EXPECT_EQ(service.requests(kExchange).size(), 1u);
 }
 
+TEST(UserManager, ASignOutLeavesNothingToSignInWith) {
+  THDataManager& settings = *THDataManager::sharedManager();
+  settings.importWithObject("token", "user_ptoken");
+  settings.importWithObject(1, "user_autoLogin");
+  UserManager::reSet();
+  EXPECT_EQ(settings.exportWithObjectForKey("user_ptoken").toString(), "");
+  EXPECT_EQ(settings.exportWithObjectForKey("user_autoLogin").toInt(), 0);
+}
+
 TEST(UserManager, ALoginThatTheKeyringDoesNotKeepEndsTheAutomaticOne) {
   const THDataManager& settings = *THDataManager::sharedManager();
   THDataManager::sharedManager()->importWithObject(1, "user_autoLogin");

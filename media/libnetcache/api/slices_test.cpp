@@ -186,6 +186,15 @@ TEST_F(Slices, KeepTheirOrderAndOneThatRanOutOfTimeIsFetchedAgainInTheNextRun) {
   EXPECT_EQ(mServer.requests().back().path(), pathOf("2"));
 }
 
+TEST_F(Slices, NoneWithoutAVideosIdComesFromTheDisk) {
+  for (const int seed : {1, 2}) {
+    const std::string slice = noise(300'000, seed);
+    serve("a", {{.body = slice}});
+    EXPECT_TRUE(Stream(mServer.url(pathOf("a"))).read(kAll) == slice);
+    restart();
+  }
+}
+
 TEST_F(Slices, AnEmptyOneAndAWrongSizeInThePlaylistHoldNobodyUp) {
   Stream stream(serve("empty", {{.ignoreRange = true}}), false);
   const HttpReply whole{.body = mSlice, .ignoreRange = true};

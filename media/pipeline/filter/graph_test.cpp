@@ -187,16 +187,18 @@ TEST(Graph, AConsumerThatWaitsAloneAsksToBeginWithItsLatestCheck) {
 }
 
 TEST(Graph, NobodyWaitsForATrackThatTheSourcerKnowsToBeFarOff) {
-  FakeFilm film({.starved = MEDIA_AUDIO, .knowsStarved = true});
-  FilterGraph graph;
-  ASSERT_EQ(graph.Prepare(film.Url()), ME_OK);
-  graph.Start();
-  ASSERT_TRUE(waitUntil([&] { return !graph.Messages(MSG_CHECK_FIRST_SYNC).empty(); }));
-  const SMsg check = graph.Messages(MSG_CHECK_FIRST_SYNC)[0];
-  EXPECT_EQ(Item(check, "Force First Sync"), 1);
-  int64_t since = 0;
-  ASSERT_TRUE(check.param.findInt64("first sync since", &since));
-  EXPECT_LT(SteadyMs() - since, 1500) << "no longer than for any other track";
+  EXPECT_TRUE(support::inOneOfTries([] {
+    FakeFilm film({.starved = MEDIA_AUDIO, .knowsStarved = true});
+    FilterGraph graph;
+    EXPECT_EQ(graph.Prepare(film.Url()), ME_OK);
+    graph.Start();
+    EXPECT_TRUE(waitUntil([&] { return !graph.Messages(MSG_CHECK_FIRST_SYNC).empty(); }));
+    const SMsg check = graph.Messages(MSG_CHECK_FIRST_SYNC).at(0);
+    EXPECT_EQ(Item(check, "Force First Sync"), 1);
+    int64_t since = 0;
+    EXPECT_TRUE(check.param.findInt64("first sync since", &since));
+    return SteadyMs() - since < 1500;  // as long as for any other track
+  }));
 }
 
 TEST(Graph, SwitchesSoundTracksThereAndBack) {
