@@ -1,5 +1,6 @@
 #include "app/MainCenter/main_window/main_view.h"
 
+#include <QAccessible>
 #include <QDropEvent>
 #include <QMimeData>
 #include <QPushButton>
@@ -112,6 +113,25 @@ TEST_F(MainView, ThePageScrollsByTheKeysWhateverHasTheFocus) {
     QTest::keyClick(focused, Qt::Key_Home);
     EXPECT_EQ(position->value(), 0);
   }
+}
+
+TEST_F(MainView, AScreenReaderHasANameForAllThatTabLeadsTo) {
+  view.show();
+  const QScrollBar* position = view.cmsContainerVC->cmsVC->list->scrollView->verticalScrollBar();
+  ASSERT_TRUE(support::runUntil([&] { return position->maximum() > 0; }));
+  QSet<const QWidget*> stops;
+  for (;;) {
+    QTest::keyClick(&view, Qt::Key_Tab);
+    QWidget* stop = view.focusWidget();
+    if (stops.contains(stop)) break;
+    stops.insert(stop);
+    const QString name = QAccessible::queryAccessibleInterface(stop)->text(QAccessible::Name);
+    EXPECT_NE(name, "") << "stop " << stops.size() << " in a "
+                        << stop->parentWidget()->metaObject()->className() << " at "
+                        << stop->mapTo(&view, QPoint()).x();
+    QCoreApplication::processEvents();
+  }
+  EXPECT_GT(stops.size(), 50);
 }
 
 TEST_F(MainView, APopoverGoesWithItsWindow) {
