@@ -134,6 +134,25 @@ TEST_F(MainView, AScreenReaderHasANameForAllThatTabLeadsTo) {
   EXPECT_GT(stops.size(), 50);
 }
 
+TEST_F(MainView, AChannelWithoutFilmsTellsInItsMiddleWhereTheyBelong) {
+  const support::TempFolder films;
+  const service::LocalService own({.films = films.path()});
+  const support::ScopedVariable ownAddress("MIRVO_SERVICE", own.baseAddress());
+  view.show();
+  view.cmsContainerVC->cmsVC->loadCmsChanel("我的影片");
+  const ModuleList* list = view.cmsContainerVC->cmsVC->list;
+  const QLabel* hint = nullptr;
+  ASSERT_TRUE(support::runUntil([&] {
+    for (const QLabel* label : list->findChildren<QLabel*>()) {
+      if (label->isVisible() && label->text().contains(films.path().c_str())) hint = label;
+    }
+    return hint != nullptr;
+  }));
+  const QPoint place = hint->mapTo(list, hint->rect().center()) - list->rect().center();
+  EXPECT_LT(std::abs(place.x()), 10);
+  EXPECT_LT(std::abs(place.y()), 60);
+}
+
 TEST_F(MainView, APopoverGoesWithItsWindow) {
   view.show();
   const auto popovers = [] {
