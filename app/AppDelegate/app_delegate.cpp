@@ -26,6 +26,7 @@
 #include "app/NotificationHub/notification_hub.h"
 #include "app/UserCenter/session/user_manager.h"
 #include "app/ZlogExt/app_log/app_log.h"
+#include "app/kit/desktop.h"
 #include "sdk/kit/file_text.h"
 #include "sdk/kit/plist.h"
 #include "sdk/support/crash_report.h"
@@ -77,6 +78,7 @@ void endWithDisplay(QtMsgType type, const QMessageLogContext& context, const QSt
 
 int AppDelegate::run(const QStringList& files) {
   const auto receive = [this](const QStringList& brought) {
+    kit::noteCallFromOutside();
     if (brought.isEmpty()) applicationShouldHandleReopen();
     for (const QString& file : brought) applicationOpenFile(file);
   };
@@ -199,6 +201,7 @@ void AppDelegate::makeRoom(const std::function<void(SingleInstance::Reply)>& rep
   };
   if (!NUVNotificationCenter::sharedInstance()->isBusy()) return leave();
   reply(SingleInstance::Reply::kAsks);
+  kit::noteCallFromOutside();
   NUVNotification::syncPostNotify(commands::kShowWindow);
   showAlertWithMessageText(
       kSuccessorTitle, kSuccessorQuestion, "取消", "确定", nullptr,

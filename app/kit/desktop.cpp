@@ -11,6 +11,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 
 namespace kit {
 namespace {
@@ -51,6 +52,24 @@ std::optional<uint32_t> numberOf(xcb_connection_t* server, xcb_window_t window, 
   return *static_cast<uint32_t*>(xcb_get_property_value(reply.get()));
 }
 
+xcb_window_t rootOf(xcb_connection_t* server) {
+  return xcb_setup_roots_iterator(xcb_get_setup(server)).data->root;
+}
+
+void askWindowManager(xcb_connection_t* server, xcb_window_t window, const char* wish,
+                      uint32_t first, uint32_t second) {
+  xcb_client_message_event_t message{};
+  message.response_type = XCB_CLIENT_MESSAGE;
+  message.format = 32;
+  message.window = window;
+  message.type = atomOf(server, wish);
+  message.data.data32[0] = first;
+  message.data.data32[1] = second;
+  xcb_send_event(server, /*propagate=*/0, rootOf(server),
+                 XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY,
+                 reinterpret_cast<const char*>(&message));
+}
+
 // Many window managers unmap the windows of the other virtual desktops, and Qt activates none of
 // those. One that is minimised is unmapped too, and may belong to all desktops.
 void bringToThisDesktop(xcb_window_t window) {
@@ -63,20 +82,33 @@ void bringToThisDesktop(xcb_window_t window) {
   constexpr const char* kDesktop = "_NET_WM_DESKTOP";
   constexpr uint32_t kAll = 0xffffffff;
   constexpr uint32_t kByTheViewer = 2;
-  const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(server)).data->root;
-  const auto current = numberOf(server, root, "_NET_CURRENT_DESKTOP");
+  const auto current = numberOf(server, rootOf(server), "_NET_CURRENT_DESKTOP");
   if (!current || numberOf(server, window, kDesktop) == kAll) return;
-  xcb_client_message_event_t wish{};
-  wish.response_type = XCB_CLIENT_MESSAGE;
-  wish.format = 32;
-  wish.window = window;
-  wish.type = atomOf(server, kDesktop);
-  wish.data.data32[0] = *current;
-  wish.data.data32[1] = kByTheViewer;
-  xcb_send_event(server, /*propagate=*/0, root,
-                 XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY,
-                 reinterpret_cast<const char*>(&wish));
+  askWindowManager(server, window, kDesktop, *current, kByTheViewer);
 }
+
+// The server tells its time only in events, and Qt takes those of its own connection.
+xcb_timestamp_t presentTime() {
+  const std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> owner(
+      xcb_connect(nullptr, nullptr), xcb_disconnect);
+  xcb_connection_t* const server = owner.get();
+  if (xcb_connection_has_error(server)) return XCB_TIME_CURRENT_TIME;
+  const xcb_window_t window = xcb_generate_id(server);
+  constexpr uint32_t kMask = XCB_EVENT_MASK_PROPERTY_CHANGE;
+  xcb_create_window(server, XCB_COPY_FROM_PARENT, window, rootOf(server), 0, 0, 1, 1, 0,
+                    XCB_WINDOW_CLASS_INPUT_ONLY, XCB_COPY_FROM_PARENT, XCB_CW_EVENT_MASK, &kMask);
+  xcb_change_property(server, XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8,
+                      0, nullptr);
+  xcb_flush(server);
+  while (const auto event = owned(xcb_wait_for_event(server))) {
+    if (event->response_type == XCB_PROPERTY_NOTIFY)
+      return reinterpret_cast<const xcb_property_notify_event_t*>(event.get())->time;
+  }
+  return XCB_TIME_CURRENT_TIME;
+}
+
+// Until a window has come to the front for it.
+xcb_timestamp_t calledAt = XCB_TIME_CURRENT_TIME;
 
 }  // namespace
 
@@ -114,10 +146,19 @@ bool isPopoverOf(const QWindow* window, const QWidget* view) {
          window->transientParent() == view->window()->windowHandle();
 }
 
+void noteCallFromOutside() {
+  if (xServer()) calledAt = presentTime();
+}
+
 void bringToFront(QWidget* window) {
-  bringToThisDesktop(xcb_window_t(window->winId()));
+  const auto id = xcb_window_t(window->winId());
+  bringToThisDesktop(id);
   window->raise();
   window->activateWindow();
+  // Qt has named the time of the last event that it got, which may be long ago.
+  constexpr uint32_t kByTheApplication = 1;
+  if (const auto time = std::exchange(calledAt, XCB_TIME_CURRENT_TIME))
+    askWindowManager(xServer(), id, "_NET_ACTIVE_WINDOW", kByTheApplication, time);
 }
 
 void growInBlack(const QWindow& window) {

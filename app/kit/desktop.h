@@ -22,6 +22,10 @@ bool hasWindowOnTop();
 // Whether it is one of the popovers of the window that the view lies in.
 bool isPopoverOf(const QWindow* window, const QWidget* view);
 
+// The viewer has called the application by other means than its windows, such as starting it again.
+// Window managers let the next one come to the front only if they know that this was just now.
+void noteCallFromOutside();
+
 // As the viewer wishes it, so also from another virtual desktop. The window is shown already.
 void bringToFront(QWidget* window);
 

@@ -31,46 +31,84 @@ TEST(Desktop, FitsAFrameOntoTheScreenThatHasItsMiddle) {
   EXPECT_TRUE(main.contains(kit::fittedOntoScreen(gone)));
 }
 
-// The window manager is this test: it has unmapped the window, and waits for the wish.
-TEST(Desktop, AWindowOnAnotherVirtualDesktopComesToThisOne) {
-  QWidget window;
-  window.show();
-  ASSERT_TRUE(QTest::qWaitForWindowExposed(&window));
-  const std::unique_ptr<xcb_connection_t, void (*)(xcb_connection_t*)> server(
-      xcb_connect(nullptr, nullptr), xcb_disconnect);
-  const auto atomOf = [&](const std::string& name) {
+namespace {
+
+// The test itself, which reads what windows ask for.
+class WindowManager {
+ public:
+  WindowManager() {
+    constexpr uint32_t kMask = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
+    xcb_change_window_attributes(server.get(), root, XCB_CW_EVENT_MASK, &kMask);
+    atomOf("_NET_WM_DESKTOP");  // Its answer comes after the change.
+  }
+
+  xcb_atom_t atomOf(const std::string& name) const {
     const std::unique_ptr<xcb_intern_atom_reply_t, void (*)(void*)> reply(
         xcb_intern_atom_reply(server.get(),
                               xcb_intern_atom(server.get(), 0, name.size(), name.data()), nullptr),
         std::free);
     return reply->atom;
-  };
+  }
+
+  void setNumber(xcb_window_t window, const char* name, uint32_t value) const {
+    xcb_change_property(server.get(), XCB_PROP_MODE_REPLACE, window, atomOf(name),
+                        XCB_ATOM_CARDINAL, 32, 1, &value);
+    atomOf(name);
+  }
+
+  // The two numbers of the first wish of that kind.
+  std::pair<uint32_t, uint32_t> awaitWish(const char* name) const {
+    const xcb_atom_t kind = atomOf(name);
+    std::optional<std::pair<uint32_t, uint32_t>> wish;
+    EXPECT_TRUE(QTest::qWaitFor([&] {
+      while (xcb_generic_event_t* event = xcb_poll_for_event(server.get())) {
+        const auto& message = *reinterpret_cast<xcb_client_message_event_t*>(event);
+        if ((event->response_type & 0x7f) == XCB_CLIENT_MESSAGE && message.type == kind && !wish)
+          wish.emplace(message.data.data32[0], message.data.data32[1]);
+        std::free(event);
+      }
+      return wish.has_value();
+    }));
+    return wish.value_or(std::pair(0, 0));
+  }
+
+  const std::unique_ptr<xcb_connection_t, void (*)(xcb_connection_t*)> server{
+      xcb_connect(nullptr, nullptr), xcb_disconnect};
   const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(server.get())).data->root;
-  constexpr uint32_t kMask = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
-  xcb_unmap_window(server.get(), xcb_window_t(window.winId()));
-  xcb_change_window_attributes(server.get(), root, XCB_CW_EVENT_MASK, &kMask);
-  const xcb_atom_t wish = atomOf("_NET_WM_DESKTOP");
+};
+
+}  // namespace
+
+TEST(Desktop, AWindowOnAnotherVirtualDesktopComesToThisOne) {
+  QWidget window;
+  window.show();
+  ASSERT_TRUE(QTest::qWaitForWindowExposed(&window));
+  const WindowManager manager;
+  const auto id = xcb_window_t(window.winId());
+  xcb_unmap_window(manager.server.get(), id);
   const auto bring = [&](uint32_t from, uint32_t to) {
-    xcb_change_property(server.get(), XCB_PROP_MODE_REPLACE, xcb_window_t(window.winId()), wish,
-                        XCB_ATOM_CARDINAL, 32, 1, &from);
-    xcb_change_property(server.get(), XCB_PROP_MODE_REPLACE, root, atomOf("_NET_CURRENT_DESKTOP"),
-                        XCB_ATOM_CARDINAL, 32, 1, &to);
-    atomOf("_NET_WM_DESKTOP");  // Its answer comes after the changes.
+    manager.setNumber(id, "_NET_WM_DESKTOP", from);
+    manager.setNumber(manager.root, "_NET_CURRENT_DESKTOP", to);
     kit::bringToFront(&window);
   };
-
   constexpr uint32_t kAll = 0xffffffff;
   bring(kAll, 2);  // needs no wish
   bring(0, 3);
-  std::optional<uint32_t> wished;
-  EXPECT_TRUE(QTest::qWaitFor([&] {
-    while (xcb_generic_event_t* event = xcb_poll_for_event(server.get())) {
-      const auto& message = *reinterpret_cast<xcb_client_message_event_t*>(event);
-      if ((event->response_type & 0x7f) == XCB_CLIENT_MESSAGE && message.type == wish && !wished)
-        wished = message.data.data32[0];
-      std::free(event);
-    }
-    return wished.has_value();
-  }));
-  EXPECT_EQ(wished, 3);
+  EXPECT_EQ(manager.awaitWish("_NET_WM_DESKTOP").first, 3);
+}
+
+TEST(Desktop, AWindowThatIsCalledFromOutsideNamesTheTimeOfThat) {
+  QWidget window;
+  window.show();
+  ASSERT_TRUE(QTest::qWaitForWindowExposed(&window));
+  const WindowManager manager;
+  const auto timeOfCall = [&] {
+    kit::noteCallFromOutside();
+    kit::bringToFront(&window);
+    return manager.awaitWish("_NET_ACTIVE_WINDOW").second;
+  };
+  const uint32_t first = timeOfCall();
+  EXPECT_GT(first, 0);
+  QTest::qWait(20);
+  EXPECT_GT(timeOfCall(), first);
 }

@@ -1,5 +1,7 @@
 #include "app/kit/user_notifications.h"
 
+#include <QApplication>
+#include <QDBusArgument>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusPendingReply>
@@ -14,8 +16,24 @@ constexpr char kPath[] = "/org/freedesktop/Notifications";
 constexpr char kClickAction[] = "default";
 constexpr char kButtonAction[] = "action";
 constexpr char kOtherAction[] = "other";
+constexpr int kIconSize = 64;
 // Timers stand still while the machine sleeps, so the wall clock is asked again this often.
 constexpr qint64 kLongestWaitMs = 60'000;
+
+// The icon itself, as Mirvo may run without being installed.
+QVariant iconForDesktop() {
+  const QImage icon = QApplication::windowIcon().pixmap(kIconSize).toImage().convertToFormat(
+      QImage::Format_RGBA8888);
+  constexpr int kBitsPerSample = 8;
+  constexpr int kChannels = 4;
+  QDBusArgument picture;
+  picture.beginStructure();
+  picture << icon.width() << icon.height() << int(icon.bytesPerLine()) << icon.hasAlphaChannel()
+          << kBitsPerSample << kChannels
+          << QByteArray(reinterpret_cast<const char*>(icon.constBits()), icon.sizeInBytes());
+  picture.endStructure();
+  return QVariant::fromValue(picture);
+}
 
 QDBusPendingCall callDesktop(const char* method, const QVariantList& arguments) {
   QDBusMessage call = QDBusMessage::createMethodCall(kService, kPath, kService, method);
@@ -31,7 +49,14 @@ QVariantList argumentsOf(const UserNotification& notice) {
   body.removeAll("");
   const QString headline = body.isEmpty() ? "" : body.takeFirst();
   // Desktops read the body as markup.
-  return {"Mirvo", 0u, "", headline, body.join('\n').toHtmlEscaped(), actions, QVariantMap(), -1};
+  return {"Mirvo",
+          0u,
+          "",
+          headline,
+          body.join('\n').toHtmlEscaped(),
+          actions,
+          QVariantMap{{"image-data", iconForDesktop()}},
+          -1};
 }
 
 }  // namespace

@@ -19,6 +19,7 @@ constexpr const char* kNameFont = "Noto Serif CJK SC";
 constexpr const char* kMarkFont = "Noto Sans CJK SC";
 constexpr int kLargestTurnOfHue = 14;  // degrees: so that two posters of one mood differ in colour
 constexpr int kJpegQuality = 90;
+constexpr int kNameSize = 50;
 
 using Pen = std::unique_ptr<cairo_t, decltype(&cairo_destroy)>;
 
@@ -29,28 +30,35 @@ Pen penOn(cairo_surface_t* canvas) {
   return pen;
 }
 
-// Around that point, and in another font where this one is missing.
-void write(const Pen& pen, const char* font, int size, const std::string& text, double x,
-           double y) {
+// Around that point, and in another font where this one is missing. As a shape, because letters may
+// be smoothed in colours for the user's screen.
+void outline(const Pen& pen, const char* font, int size, const std::string& text, double x,
+             double y) {
   cairo_select_font_face(pen.get(), font, CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
   cairo_set_font_size(pen.get(), size);
   cairo_text_extents_t box;
   cairo_text_extents(pen.get(), text.c_str(), &box);
   cairo_move_to(pen.get(), x - box.x_bearing - box.width / 2, y - box.y_bearing - box.height / 2);
-  // As a shape, because letters may be smoothed in colours for the user's screen.
   cairo_text_path(pen.get(), text.c_str());
-  cairo_fill(pen.get());
 }
 
+// Just above the foot that the client darkens, which is about a sixth of the width high.
 void writeName(const std::string& name, const Shape& shape, std::string& pixels) {
+  const double middle = shape.height - shape.width / 6. - 0.6 * kNameSize;
   // Cairo takes red for blue, which neither black nor white shows.
   const Pen pen = penOn(cairo_image_surface_create_for_data(
       reinterpret_cast<unsigned char*>(pixels.data()), CAIRO_FORMAT_RGB24, shape.width,
       shape.height, 4 * shape.width));
-  cairo_set_source_rgba(pen.get(), 0, 0, 0, 0.35);
-  write(pen, kNameFont, 50, name, shape.width / 2., shape.height - 98);
+  outline(pen, kNameFont, kNameSize, name, shape.width / 2., middle);
+  // A soft shade around white letters, for bright skies.
+  cairo_set_source_rgba(pen.get(), 0, 0, 0, 0.06);
+  cairo_set_line_join(pen.get(), CAIRO_LINE_JOIN_ROUND);
+  for (int width = 20; width > 0; width -= 4) {
+    cairo_set_line_width(pen.get(), width);
+    cairo_stroke_preserve(pen.get());
+  }
   cairo_set_source_rgb(pen.get(), 1, 1, 1);
-  write(pen, kNameFont, 50, name, shape.width / 2., shape.height - 100);
+  cairo_fill(pen.get());
 }
 
 bool saveJpeg(const std::string& pixels, const Shape& shape, const fs::path& file) {
@@ -99,7 +107,8 @@ bool makeMark(const fs::path& folder) {
   cairo_stroke_preserve(pen.get());
   cairo_fill(pen.get());
   cairo_set_source_rgb(pen.get(), 1, 1, 1);
-  write(pen, kMarkFont, 26, "VIP", 36, 20);
+  outline(pen, kMarkFont, 26, "VIP", 36, 20);
+  cairo_fill(pen.get());
   return cairo_surface_write_to_png(cairo_get_target(pen.get()), (folder / kMarkFile).c_str()) ==
          CAIRO_STATUS_SUCCESS;
 }

@@ -8,7 +8,7 @@
 namespace service {
 
 // Is part of the names in the cache. Count it up when clips or posters change their look.
-inline constexpr const char* kSampleEdition = "2";
+inline constexpr const char* kSampleEdition = "3";
 inline constexpr int kSampleSeconds = 40;
 
 struct SampleQuality {

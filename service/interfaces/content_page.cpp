@@ -164,10 +164,13 @@ Json::Value PageMaker::listing(const std::string& heading, Titles titles) const 
 Json::Value PageMaker::emptyShelf() const {
   const OwnFolder& folder = mQuestion.catalogue().ownFolder();
   const std::string path = validUtf8(folder.path);
-  return listing(folder.state == OwnFolder::kMissing ? "找不到影片文件夹 " + path
-                 : folder.state == OwnFolder::kSeen ? "还没有影片，请把影片放进 " + path
-                                                    : "正在查找 " + path + " 中的影片",
-                 {});
+  const auto [heading, hint] =
+      folder.state == OwnFolder::kMissing ? std::pair("找不到影片文件夹", path)
+      : folder.state == OwnFolder::kSeen ? std::pair("还没有影片", "请把影片放进 " + path)
+                                         : std::pair("正在查找影片", path);
+  Json::Value shelf = listing(heading, {});
+  shelf["components"][0]["title"] = hint;
+  return shelf;
 }
 
 Json::Value PageMaker::changingTiles(const std::string& title, const Titles& titles) const {

@@ -108,15 +108,16 @@ TEST_F(Interfaces, AChannelListsEachTitleOnceAndRepeatsNoneInItsHead) {
 
 TEST_F(Interfaces, AnEmptyFolderTellsWhereFilmsBelongAndAMissingOneThatItIs) {
   const auto heading = [&] {
-    return get("/columnbus?channel=我的影片").json()["data"]["moduleList"][0]["title"].asString();
+    const Json::Value module = get("/columnbus?channel=我的影片").json()["data"]["moduleList"][0];
+    return module["title"].asString() + ' ' + module["components"][0]["title"].asString();
   };
   EXPECT_THAT(get("/check?action=init").body, HasSubstr("我的影片"));
-  EXPECT_EQ(heading(), "还没有影片，请把影片放进 " + mFilms.string());
+  EXPECT_EQ(heading(), "还没有影片 请把影片放进 " + mFilms.string());
   remove_all(mFilms);
   EXPECT_EQ(heading(), "找不到影片文件夹 " + mFilms.string());
   create_directory(mFilms);
   copy_file(support::mediaFile(), mFilms / "mine.mp4");
-  EXPECT_EQ(heading(), "");
+  EXPECT_EQ(heading(), " ");
   EXPECT_THAT(get("/columnbus?channel=我的影片").body, HasSubstr("\"mine\""));
 }
 

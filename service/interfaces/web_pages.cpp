@@ -26,6 +26,14 @@ std::string cardOf(const Question& question, const Hit& hit) {
                               {"facts", escaped(factsOf(hit))}});
 }
 
+constexpr const char* kBookmark = "M6.5 4h11v16.5l-5.5-4.3-5.5 4.3z";
+constexpr const char* kMagnifier = "M16.5 10.5a6 6 0 1 1-12 0a6 6 0 1 1 12 0zM14.8 14.8l4.7 4.7";
+
+// The icon is an outline in a square of 24 points.
+Answer emptyPage(const std::string& title, const char* icon, const std::string& text) {
+  return page(title, filled("empty.html", {{"icon", icon}, {"text", escaped(text)}}));
+}
+
 }  // namespace
 
 Answer searchPage(const Question& question) {
@@ -34,17 +42,16 @@ Answer searchPage(const Question& question) {
   if (!path.starts_with(start)) return notFound();
   const std::string key = validUtf8(xo::utils::urldecode(path.substr(start.size()), true));
   const std::vector<Hit> hits = question.catalogue().search(key);
+  const std::string heading = "“" + key + "”";
+  if (hits.empty()) return emptyPage(heading, kMagnifier, "没有找到相关的影片，换个词试试吧。");
   std::string cards;
   for (const Hit& hit : hits) cards += cardOf(question, hit);
-  const std::string line = hits.empty() ? "没有找到相关的影片，换个词试试吧。"
-                                        : "找到 " + std::to_string(hits.size()) + " 部影片";
-  return page("“" + key + "”", filled("cards.html", {{"line", line}, {"cards", cards}}));
+  const std::string line = "找到 " + std::to_string(hits.size()) + " 部影片";
+  return page(heading, filled("cards.html", {{"line", line}, {"cards", cards}}));
 }
 
 Answer subscribePage(const Question&) {
-  return page("订阅",
-              filled("cards.html", {{"line", "本地服务没有订阅，你看过的剧集在首页的“我在追”里。"},
-                                    {"cards", ""}}));
+  return emptyPage("订阅", kBookmark, "本地服务没有订阅，你看过的剧集在首页的“我在追”里。");
 }
 
 Answer webChannelPage(const Question& question) {

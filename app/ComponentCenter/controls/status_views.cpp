@@ -17,6 +17,10 @@ constexpr int kLoadingFrames = 29;
 constexpr int kLoadingTurnMs = 800;
 constexpr int kLoadingDelayMs = 500;
 
+constexpr int kEmptyTextSize = 14;
+constexpr int kEmptyHintSize = 12;
+constexpr int kEmptySpacing = 8;
+
 constexpr int kErrorIconSize = 48;
 constexpr std::chrono::seconds kNextTry{5};
 constexpr int kErrorSpacing = 12;
@@ -114,6 +118,24 @@ void LoadingView::stopAnimating() {
   mContainView->clear();
   mAnimating = false;
   logLoading(__func__);
+}
+
+void fillEmptyPage(QWidget* page, const QString& picture, const QString& text,
+                   const QString& hint) {
+  auto* icon = new QLabel;
+  icon->setPixmap(kit::image(picture));
+  auto* column = new QVBoxLayout(page);
+  column->setSpacing(kEmptySpacing);
+  column->addStretch();
+  column->addWidget(icon, 0, Qt::AlignHCenter);
+  const std::pair<QString, int> lines[] = {{text, kEmptyTextSize}, {hint, kEmptyHintSize}};
+  for (const auto& [line, size] : lines) {
+    auto* label = new MVTextField(line);
+    label->setFont(mv_pingfangRegularFontWithSize(size));
+    label->setTextColor(MVColorManager::sharedManager()->searchTextColor());
+    column->addWidget(label, 0, Qt::AlignHCenter);
+  }
+  column->addStretch();
 }
 
 NUVNetworkErrorView::NUVNetworkErrorView(QWidget* parent) : MVView(parent) {

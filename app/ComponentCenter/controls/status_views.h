@@ -66,6 +66,10 @@ class LoadingView : public QWidget {
   bool mAnimating = false;
 };
 
+// Fills the middle of a page that has nothing to show: a picture of app/images over what is
+// missing, and the way to get it.
+void fillEmptyPage(QWidget* page, const QString& picture, const QString& text, const QString& hint);
+
 // Stands in for a page that could not be loaded. Clicks beside its button go nowhere.
 class NUVNetworkErrorView : public MVView {
  public:

@@ -134,6 +134,7 @@ void Page::loadUI() {
     tool.button->setCoverImage(image);
     tool.button->setHighLightedImage(image);
     tool.button->setToolTip(tool.title);
+    tool.button->setAccessibleName(tool.title);
     tool.button->setCursor(Qt::PointingHandCursor);
     tool.button->setFocusPolicy(Qt::TabFocus);
     tool.button->addTaget(this, [this, action = tool.action](auto*) { (this->*action)(); });

@@ -173,6 +173,7 @@ void TaskCollectionViewItem::showState() {
   const bool marksError = mShownState == kFailed && mTask->hasEpisodes();
   errorView->setVisible(marksError);
   controlBtn->setVisible(look->control && !marksError);
+  controlBtn->setAccessibleName(mShownState);
   if (look->control) setImages(controlBtn, look->control, look->controlUnderPointer);
   const char* const shadow = mShownState == kFinished ? "shadow_finish_bk" : "shadowbk";
   setImages(shadowView, shadow, shadow);
@@ -197,6 +198,7 @@ void TaskCollectionViewItem::showProgress() {
 void TaskCollectionViewItem::showTitle() {
   titleLabel->setText(mTask->title().simplified());  // there is room for one line
   titleLabel->setToolTip(Qt::convertFromPlainText(mTask->title()));
+  shadowView->setAccessibleName(titleLabel->text());
 }
 
 void TaskCollectionViewItem::showEpisodes() {

@@ -1,19 +1,7 @@
 #include "app/DownloadCenter/task_cells/task_collection.h"
 
-#include <QBoxLayout>
-
-#include "app/ComponentCenter/controls/text_views.h"
-#include "app/ComponentCenter/controls/theme.h"
+#include "app/ComponentCenter/controls/status_views.h"
 #include "app/DownloadCenter/task_cells/task_cell.h"
-#include "app/kit/images.h"
-
-namespace {
-
-constexpr int kPlaceholderSize = 14;
-constexpr int kHintSize = 12;
-constexpr int kPlaceholderSpacing = 8;
-
-}  // namespace
 
 void TaskArrayController::setContent(const TaskList& tasks) {
   while (!mContent.isEmpty()) removeObject(mContent.last());
@@ -38,20 +26,7 @@ TaskCollectionView::TaskCollectionView(TaskArrayController* tasks, kit::Weak<Tas
 }
 
 void TaskCollectionView::setPlaceholder(const QString& text, const QString& hint) {
-  auto* picture = new QLabel;
-  picture->setPixmap(kit::image("emptyDownloads"));
-  auto* column = new QVBoxLayout(mPlaceholder);
-  column->setSpacing(kPlaceholderSpacing);
-  column->addStretch();
-  column->addWidget(picture, 0, Qt::AlignHCenter);
-  const std::pair<QString, int> lines[] = {{text, kPlaceholderSize}, {hint, kHintSize}};
-  for (const auto& [line, size] : lines) {
-    auto* label = new MVTextField(line);
-    label->setFont(mv_pingfangRegularFontWithSize(size));
-    label->setTextColor(MVColorManager::sharedManager()->searchTextColor());
-    column->addWidget(label, 0, Qt::AlignHCenter);
-  }
-  column->addStretch();
+  fillEmptyPage(mPlaceholder, "emptyDownloads", text, hint);
 }
 
 void TaskCollectionView::addCell(const TaskPtr& task) {

@@ -51,10 +51,14 @@ void NUVCarouselPageManagerBottomView::layoutUI() {
   pins->pin(tabView).top().bottom().left().right(kNumberWidth);
   auto* inner = new kit::PinLayout(numberContainerView);
   inner->pin(numberIndicateLabel).left().right().centerY(-1);
-  inner->pin(makePictureButton(numberContainerView, "leftArrow", [this] { scrollToPrevious(); }))
+  inner
+      ->pin(makePictureButton(numberContainerView, "leftArrow", "上一页",
+                              [this] { scrollToPrevious(); }))
       .left(kArrowInset)
       .centerY();
-  inner->pin(makePictureButton(numberContainerView, "rightArrow", [this] { scrollToNext(); }))
+  inner
+      ->pin(makePictureButton(numberContainerView, "rightArrow", "下一页",
+                              [this] { scrollToNext(); }))
       .right(kArrowInset)
       .centerY();
 }
@@ -130,8 +134,8 @@ void CarouselComponentBottomView::loadBannerCarouselData(const QList<Banner>& ba
   contentView->setFixedWidth(kDotWidth * dots);
   auto* pins = new kit::PinLayout(contentView);
   for (int index = 0; index < dots; ++index) {
-    QAbstractButton* dot =
-        makePictureButton(contentView, "posterPointGray", [this, index] { bannerSelect(index); });
+    QAbstractButton* dot = makePictureButton(contentView, "posterPointGray", banners[index].title,
+                                             [this, index] { bannerSelect(index); });
     pins->pin(dot).left(kDotWidth * index).centerY();
   }
 }

@@ -94,7 +94,7 @@ void CMSCarouselComponentView::showItems(const ItemViewModels& shown) {
   fillBottomBar();
   carouselView->reloadData();
   updateNumberIndicateLabelWithIndex(carouselView->currentItemIndex());
-  showMarkOf(carouselView->currentItemIndex());
+  introduce(carouselView->currentItemIndex());
   if (carouselBannerBottonView && !shown.isEmpty()) measureFirstPicture();
 }
 
@@ -162,11 +162,12 @@ QUrl CMSCarouselComponentView::pictureOf(CMSItemViewModel& item) const {
 }
 
 void CMSCarouselComponentView::carouselCurrentItemIndexDidChange(CarouselView*) {
-  showMarkOf(carouselView->currentItemIndex());
+  introduce(carouselView->currentItemIndex());
 }
 
-void CMSCarouselComponentView::showMarkOf(int index) {
+void CMSCarouselComponentView::introduce(int index) {
   const ItemViewModel item = items().value(index);
+  carouselView->setAccessibleName(item ? item->title : QString());
   const QUrl icon = item ? item->markImageURL() : QUrl();
   markImage->setVisible(icon.isValid());
   if (!icon.isValid()) return;

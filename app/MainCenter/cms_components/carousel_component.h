@@ -47,7 +47,8 @@ class CMSCarouselComponentView : public CMSComponentView,
   void fillBottomBar();
   void measureFirstPicture();
   QUrl pictureOf(CMSItemViewModel& item) const;
-  void showMarkOf(int index);
+  // With its mark, and with its title for a screen reader.
+  void introduce(int index);
   void updateNumberIndicateLabelWithIndex(int index);
   void autoscrollToNext();
   void reportIfSeen(int index);

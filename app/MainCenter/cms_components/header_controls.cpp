@@ -38,10 +38,11 @@ void setUpTabLook(TabBarView* tabs) {
   tabs->hasUnderline = true;
 }
 
-FlatButton* makePictureButton(QWidget* parent, const QString& imageName,
+FlatButton* makePictureButton(QWidget* parent, const QString& imageName, const QString& name,
                               std::function<void()> action) {
   auto* button = new FlatButton(parent);
   button->setImage(kit::image(imageName));
+  button->setAccessibleName(name);
   button->setFixedSize(button->image().deviceIndependentSize().toSize());
   button->setCursor(Qt::PointingHandCursor);
   button->setFocusPolicy(Qt::TabFocus);

@@ -19,6 +19,6 @@ inline constexpr int kTabBarHeight = 30;
 MVButton* makeChangeButton(QWidget* parent, const QString& title, std::function<void()> change);
 // Grey titles on nothing; the chosen one is blue, heavy and underlined.
 void setUpTabLook(TabBarView* tabs);
-// A button that is only that picture.
-FlatButton* makePictureButton(QWidget* parent, const QString& imageName,
+// A button that is only that picture. A screen reader says its name.
+FlatButton* makePictureButton(QWidget* parent, const QString& imageName, const QString& name,
                               std::function<void()> action);

@@ -37,10 +37,10 @@ CMSRankComponentView::CMSRankComponentView(QWidget* parent)
       scrollView(new MVNoScrollView(this)),
       containerView(new QWidget),
       mvTabView(new MVTabView(this)),
-      previousButton(
-          makePictureButton(this, "rankLeftArrow", [this] { scrollView->scrollToPreviousPage(); })),
-      nextButton(
-          makePictureButton(this, "rankRightArrow", [this] { scrollView->scrollToNextPage(); })) {
+      previousButton(makePictureButton(this, "rankLeftArrow", "上一页",
+                                       [this] { scrollView->scrollToPreviousPage(); })),
+      nextButton(makePictureButton(this, "rankRightArrow", "下一页",
+                                   [this] { scrollView->scrollToNextPage(); })) {
   scrollView->setDocumentView(containerView);
   scrollView->setShowVerticalScroller(false);
   scrollView->scrollToStartWhenResizing = true;

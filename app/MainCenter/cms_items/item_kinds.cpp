@@ -1,5 +1,6 @@
 #include "app/MainCenter/cms_items/item_kinds.h"
 
+#include <QMouseEvent>
 #include <QPainter>
 
 #include "app/ComponentCenter/containers/image_views.h"
@@ -116,6 +117,7 @@ void CMSBigHorizontalItemView::paintEvent(QPaintEvent*) {
 CMSPlayListItemView::CMSPlayListItemView(ItemViewModel item, QWidget* parent)
     : CMSItemView(std::move(item), parent), progressView(new MVProgressIndicator(this)) {
   progressView->indicatorColor = look::kAccent;
+  setCursor(Qt::PointingHandCursor);
 }
 
 void CMSPlayListItemView::layoutUI() {
@@ -128,6 +130,16 @@ void CMSPlayListItemView::layoutUI() {
   const int watched = itemViewModel()->playPercetage();
   progressView->setCurrentValue(std::clamp(watched, 0, 100));
   progressView->setVisible(watched != -1);
+}
+
+void CMSPlayListItemView::mousePressEvent(QMouseEvent* event) {
+  event->setAccepted(event->button() == Qt::LeftButton);
+}
+
+void CMSPlayListItemView::mouseReleaseEvent(QMouseEvent* event) {
+  if (event->button() != Qt::LeftButton || !rect().contains(event->pos())) return;
+  const auto open = posterView->clickBlock;  // a copy, as the row may go with it
+  open();
 }
 
 void CMSPlayListItemView::resizeEvent(QResizeEvent*) {

@@ -38,6 +38,9 @@ class CMSPlayListItemView : public CMSItemView {
   void updateSubviewsFrame() override {}
   void updateTransform() override {}
   void resizeEvent(QResizeEvent*) override;
+  // What lies between the picture and the texts opens it too.
+  void mousePressEvent(QMouseEvent* event) override;
+  void mouseReleaseEvent(QMouseEvent* event) override;
 };
 
 // A picture over one centred line.

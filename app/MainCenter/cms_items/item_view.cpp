@@ -144,6 +144,7 @@ void CMSItemView::updateWithViewModel(const ItemViewModel& item) {
 void CMSItemView::showPoster(const ItemViewModel& item) {
   mItemViewModel = item;
   posterView->setPicture(item->resizedImageURL(), item->placeholderName());
+  posterView->setAccessibleName(item->title.isEmpty() ? item->subtitle : item->title);
 }
 
 void CMSItemView::showTexts() {

@@ -78,6 +78,7 @@ void CMSNativeProtocol::parseMirvoScheme(const CMSItemViewModel& item) {
   if (!rest.contains('?') || !handler) return;
   QVariantMap params = paramsOf(rest);
   addAnalyticsKeys(params, item);
+  MVHD_safeSetObject(params, item.title, "title");
   handler(params);
 }
 

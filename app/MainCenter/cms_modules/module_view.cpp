@@ -1,6 +1,7 @@
 #include "app/MainCenter/cms_modules/module_view.h"
 
 #include "app/ComponentCenter/controls/buttons.h"
+#include "app/ComponentCenter/controls/status_views.h"
 #include "app/MainCenter/cms_components/component_factory.h"
 #include "app/MainCenter/cms_components/header_controls.h"
 #include "app/MainCenter/cms_items/page_look.h"
@@ -104,6 +105,14 @@ void CMSModuleNormalView::layoutContainerUI() {
   QTimer::singleShot(MVPageExposureReporter::exposureTime, this, [this] { reportVisibleItems(); });
 }
 
+void CMSModuleEmptyView::layoutContainerUI() {
+  hideTitleBar();
+  auto* page = new QWidget(this);
+  mPins->pin(page).fill();
+  fillEmptyPage(page, "emptyFilms", moduleViewModel->title,
+                moduleViewModel->dataSource.first()->title());
+}
+
 void CMSModuleTabView::layoutContainerUI() {
   setUpTabLook(mvTabView);
   mvTabView->delegate = this;
@@ -162,6 +171,7 @@ CMSModuleView* CMSModuleViewFactory::createModuleViewWithViewModel(const ModuleV
     case CMSModuleTypeTagJoin:
       return CMSModuleView::initWithViewModel<CMSModuleCombinedView>(model);
     case CMSModuleTypeNormal:
+      if (model->isEmptyPage()) return CMSModuleView::initWithViewModel<CMSModuleEmptyView>(model);
       return CMSModuleView::initWithViewModel<CMSModuleNormalView>(model);
     case CMSModuleTypeFilterDrawer:
     case CMSModuleTypeUnknown:

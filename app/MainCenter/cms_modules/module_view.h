@@ -63,6 +63,15 @@ class CMSModuleNormalView : public CMSModuleView {
   void layoutContainerUI() override;
 };
 
+// Fills the page with the reason why it has no items.
+class CMSModuleEmptyView : public CMSModuleView {
+ public:
+  using CMSModuleView::CMSModuleView;
+
+ private:
+  void layoutContainerUI() override;
+};
+
 // One component view, which shows the component of the chosen tab.
 class CMSModuleTabView : public CMSModuleView, public MVTabViewDelegate {
  public:

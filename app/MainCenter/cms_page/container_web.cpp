@@ -1,5 +1,6 @@
 // The container's web pages: the channel's own, the floating one, and their full screen.
 
+#include <QApplication>
 #include <QKeyEvent>
 #include <QTimer>
 
@@ -178,9 +179,14 @@ void CMSContainerViewController::normalScreenPlay() {
   ScreenActivityTool::sharedInstance()->stopScreenActivity(kScreenActivity);
   view->removeEventFilter(this);
   view->setWindowState(Qt::WindowNoState);
-  if (view != mCmsWebView) return mWebFloatVC->putWebViewBack();
-  mPagePins->pin(view).fill();
-  view->show();
+  if (view == mCmsWebView) {
+    mPagePins->pin(view).fill();
+    view->show();
+  } else {
+    mWebFloatVC->putWebViewBack();
+  }
+  // The full screen's window has gone with the focus, which Qt then gives to this one unnoticed.
+  QApplication::setActiveWindow(window());
 }
 
 void CMSContainerViewController::cleanCookieAfterLogout() {

@@ -299,7 +299,8 @@ TEST_F(Pages, APosterPlaysAndItsSummaryDownloads) {
   EXPECT_EQ(card->summaryTextField->text(), "下载");
   QTest::mouseClick(window, Qt::LeftButton, {}, middleOf(card->summaryTextField));
   ASSERT_TRUE(runUntil([&] { return heard.size() >= 2; }));
-  EXPECT_EQ(heard[0].keys(), QStringList({"pagename", "scm", "showid", "spm-url", "type", "vid"}));
+  EXPECT_EQ(heard[0].keys(),
+            QStringList({"pagename", "scm", "showid", "spm-url", "title", "type", "vid"}));
   EXPECT_EQ(heard.mid(1), QList({QVariantMap{{"showid", heard[0]["vid"]}}}));
 }
 

@@ -114,6 +114,8 @@ void CMSView::recalculateModuleHeight() {
 
 int CMSView::heightOfRow(int row) const {
   const ModuleViewModel module = cmsViewModel->showDataSource().value(row);
+  if (module && module->isEmptyPage())
+    return list->height() - ModuleList::kCMSModuleVerticalSpacing;
   return module ? int(module->moduleViewHeight()) : 1;
 }
 

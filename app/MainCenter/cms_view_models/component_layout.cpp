@@ -23,17 +23,18 @@ constexpr qreal kRoomAbovePoster = 3;
 constexpr qreal kFocusHeightByWidth = 9.0 / 16;
 constexpr qreal kCarouselHeightByWidth = 0.28;
 
-// Leaves the height to the caller.
+// Leaves the height to the caller. With one or two columns the items may not fill the row.
 CMSComponentCalculatedResult fitRow(qreal width, const CMSComponentViewLayout& layout,
                                     const char* tooNarrow) {
   const qreal usable = width - kPageMargins;
   if (usable >= layout.containerMaxWidth()) return {layout.maxWidth, 0, layout.maxItemPerRow};
-  for (int columns = layout.maxItemPerRow; columns >= layout.minItemPerRow; --columns) {
-    const qreal item = (usable - layout.itemHorizontalSpacing * (columns - 1)) / columns;
-    if (item >= layout.minWidth && item <= layout.maxWidth) return {item, 0, columns};
-  }
-  qInfo("%s", tooNarrow);
-  return {0, 0, layout.minItemPerRow - 1};
+  const auto itemWidth = [&](int columns) {
+    return (usable - layout.itemHorizontalSpacing * (columns - 1)) / columns;
+  };
+  int columns = layout.maxItemPerRow;
+  while (columns > 1 && itemWidth(columns) < layout.minWidth) --columns;
+  if (columns < layout.minItemPerRow) qInfo("%s", tooNarrow);
+  return {std::clamp(itemWidth(columns), layout.minWidth, layout.maxWidth), 0, columns};
 }
 
 void updateRow(CMSComponentCalculatedResult& shared, CMSComponentType type, qreal width) {

@@ -66,7 +66,7 @@ class CMSComponentSizeTool {
   void picListCircleComponent(qreal width);
   void calculatedCarouselTurn1Component(qreal width);
   void calculatedCarouselLunboComponent(qreal width);
-  // As many columns as fit. The item width is 0 when even the fewest don't.
+  // As many columns as fit, in a narrow page also fewer than the layout's least.
   static CMSComponentCalculatedResult resultWithWidth(qreal width,
                                                       const CMSComponentViewLayout& layout);
 

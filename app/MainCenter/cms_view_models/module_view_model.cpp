@@ -102,6 +102,11 @@ int CMSModuleViewModel::titleHeight() const {
   return hasNone ? 0 : kTitleHeight;
 }
 
+bool CMSModuleViewModel::isEmptyPage() const {
+  return type == CMSModuleTypeNormal && dataSource.size() == 1 &&
+         std::ranges::all_of(dataSource.first()->dataSourceArray, &CMSItemViewModel::isPlaceHolder);
+}
+
 bool CMSModuleViewModel::isCarouselWithfirstComponent() const {
   return !dataSource.isEmpty() && dataSource.first()->isCarousel();
 }

@@ -30,6 +30,9 @@ class CMSModuleViewModel {
   int titleHeight() const;
   int titleComponentSpacing() const { return isCarouselWithfirstComponent() ? 0 : 8; }
 
+  // It holds only free places. Its title tells what is missing, and its component's title the way
+  // to get it.
+  bool isEmptyPage() const;
   bool isCarouselWithfirstComponent() const;
   bool isRankWithFirstComponent() const { return beginsWith(CMSComponentTypeRankA); }
   // Only a track without further shows, whose own tab takes the title's place.

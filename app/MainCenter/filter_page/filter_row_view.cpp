@@ -26,7 +26,7 @@ CMSFilterRowView::CMSFilterRowView(bool firstRow, QWidget* parent)
       titleTextField(look::label(this, look::fonts().fontPingfangRegular14(),
                                  look::colors().moduleTitleColor())),
       totalResultTextField(new QLabel(this)),
-      collapseButton(makePictureButton(this, "filterview_up_button", [this] {
+      collapseButton(makePictureButton(this, "filterview_up_button", "收起筛选", [this] {
         if (delegate) delegate->filterRowViewDidClickCollapse(this);
       })) {
   totalResultTextField->setFont(titleTextField->font());

@@ -73,6 +73,7 @@ void CMSFilterView::applyCollapseState() {
   if (CMSFilterRowView* first = mFilterRowViews.value(0)) {
     first->collapseButton->setImage(
         kit::image(mIsCollapsed ? "filterview_down_button" : "filterview_up_button"));
+    first->collapseButton->setAccessibleName(mIsCollapsed ? "展开筛选" : "收起筛选");
   }
   if (delegate)
     delegate->cmsFilterViewTotalHeightDidChange(this, mIsCollapsed ? firstRowHeight() : selfHeight);

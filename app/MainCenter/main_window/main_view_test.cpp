@@ -1,5 +1,6 @@
 #include "app/MainCenter/main_window/main_view.h"
 
+#include <QAccessible>
 #include <QDropEvent>
 #include <QMimeData>
 #include <QPushButton>
@@ -112,6 +113,44 @@ TEST_F(MainView, ThePageScrollsByTheKeysWhateverHasTheFocus) {
     QTest::keyClick(focused, Qt::Key_Home);
     EXPECT_EQ(position->value(), 0);
   }
+}
+
+TEST_F(MainView, AScreenReaderHasANameForAllThatTabLeadsTo) {
+  view.show();
+  const QScrollBar* position = view.cmsContainerVC->cmsVC->list->scrollView->verticalScrollBar();
+  ASSERT_TRUE(support::runUntil([&] { return position->maximum() > 0; }));
+  QSet<const QWidget*> stops;
+  for (;;) {
+    QTest::keyClick(&view, Qt::Key_Tab);
+    QWidget* stop = view.focusWidget();
+    if (stops.contains(stop)) break;
+    stops.insert(stop);
+    const QString name = QAccessible::queryAccessibleInterface(stop)->text(QAccessible::Name);
+    EXPECT_NE(name, "") << "stop " << stops.size() << " in a "
+                        << stop->parentWidget()->metaObject()->className() << " at "
+                        << stop->mapTo(&view, QPoint()).x();
+    QCoreApplication::processEvents();
+  }
+  EXPECT_GT(stops.size(), 50);
+}
+
+TEST_F(MainView, AChannelWithoutFilmsTellsInItsMiddleWhereTheyBelong) {
+  const support::TempFolder films;
+  const service::LocalService own({.films = films.path()});
+  const support::ScopedVariable ownAddress("MIRVO_SERVICE", own.baseAddress());
+  view.show();
+  view.cmsContainerVC->cmsVC->loadCmsChanel("我的影片");
+  const ModuleList* list = view.cmsContainerVC->cmsVC->list;
+  const QLabel* hint = nullptr;
+  ASSERT_TRUE(support::runUntil([&] {
+    for (const QLabel* label : list->findChildren<QLabel*>()) {
+      if (label->isVisible() && label->text().contains(films.path().c_str())) hint = label;
+    }
+    return hint != nullptr;
+  }));
+  const QPoint place = hint->mapTo(list, hint->rect().center()) - list->rect().center();
+  EXPECT_LT(std::abs(place.x()), 10);
+  EXPECT_LT(std::abs(place.y()), 60);
 }
 
 TEST_F(MainView, APopoverGoesWithItsWindow) {

@@ -86,6 +86,7 @@ void TopBar::dressButtons() {
   for (const auto& look : looks) {
     setImages(look.button, kit::image(look.image));
     look.button->setToolTip(look.toolTip);
+    look.button->setAccessibleName(look.toolTip);
     look.button->setFixedSize(kButtonSize, kButtonSize);
     look.button->setCursor(Qt::PointingHandCursor);
     look.button->setFocusPolicy(Qt::TabFocus);
@@ -111,6 +112,7 @@ void TopBar::dressSearch() {
   searchField->setAutoFillBackground(false);
   searchField->setFont(NUVFontManeger::sharedInstance()->fontPingfangRegular12());
   searchField->setPlaceholderText("搜索电影、剧集、综艺");
+  searchField->setAccessibleName(searchField->placeholderText());
 
   auto* row = new QHBoxLayout(searchBackingView);
   row->setContentsMargins(14, 0, 4, 0);
@@ -156,6 +158,7 @@ void TopBar::showUser(const QString& name, const QUrl& avatar, const QUrl& vipIc
   if (!name.isEmpty()) loginTextButton->setToolTip(Qt::convertFromPlainText(name));
   loginTextButton->hide();
   loginedButton->setToolTip({});
+  loginedButton->setAccessibleName(name.isEmpty() ? "账户" : name);
   vipIconImageView->setVisible(vipIcon.isValid());
   keepRoomBesideAvatar(vipIcon.isValid());
   kit::loadImage(vipIcon, mPictureLoads.get(), [this](const QImage& picture, const QByteArray&) {
@@ -170,6 +173,7 @@ void TopBar::showGuest() {
   mPictureLoads.reset();
   loginTextButton->setToolTip(kLoginTitle);
   loginedButton->setToolTip(kLoginTitle);
+  loginedButton->setAccessibleName(kLoginTitle);
   loginTextButton->show();
   keepRoomBesideAvatar(true);
   vipIconImageView->hide();

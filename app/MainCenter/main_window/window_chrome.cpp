@@ -25,6 +25,10 @@ class WindowButton : public QAbstractButton {
   }
 
  protected:
+  bool event(QEvent* event) override {
+    if (event->type() == QEvent::WindowActivate) update();
+    return QAbstractButton::event(event);
+  }
   void paintEvent(QPaintEvent*) override {
     const QPixmap picture = kit::image(pictureName());
     QRectF place({}, picture.deviceIndependentSize());

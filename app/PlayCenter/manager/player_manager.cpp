@@ -245,6 +245,10 @@ void PlayerManager::playOnline(const QVariantMap& request) {
     MVJsonClient::sharedInstance()->reportPV(source);
 
   const QString vid = MVHD_stringValueForKey(request, kVid);
+  // Until the service tells it.
+  const auto record = recordOf(vid);
+  mTitleVC->setTitleText(record ? record->videoTitle : MVHD_stringValueForKey(request, "title"));
+
   const QString quality = param.value("quality").toString();
   const QVariantMap extra = extraInfoOf(param);
   mPlayer->enableWaterMark(false);

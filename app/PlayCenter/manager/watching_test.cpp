@@ -266,6 +266,11 @@ TEST_F(Watching, ASwitchDuringACastSendsOnlyTheNewStream) {
             bar->barrageButton->isChecked());
 }
 
+TEST_F(Watching, ThePostersTitleNamesTheWindowWhileTheFilmLoads) {
+  manager.openNetFile({{"vid", kPlainFilm}, {"title", "Poster"}});
+  EXPECT_EQ(manager.playerWC()->window()->windowTitle(), "Poster");
+}
+
 TEST_F(Watching, AFailedStartKeepsThePositionAndItsRetryPlays) {
   ASSERT_TRUE(open(kPlainFilm));
   seekTo(20);

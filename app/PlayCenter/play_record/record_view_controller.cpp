@@ -52,6 +52,7 @@ PlayRecordCellView::PlayRecordCellView(const NUVPlayLogItemModel& item,
   setCursor(Qt::PointingHandCursor);
   setFocusPolicy(Qt::TabFocus);
   setToolTip(plainToolTip(item.videoTitle));
+  setAccessibleName(item.videoTitle);
   if (item.playpercent >= 0 && item.playpercent <= 100)
     progressTextField->setText(QString::number(item.playpercent) + '%');
   auto* row = new QHBoxLayout(this);
