@@ -240,7 +240,8 @@ void PlayerManager::openNetFile(const QVariantMap& wanted) {
 void PlayerManager::playOnline(const QVariantMap& request) {
   stopPlayer();
   const QVariantMap param = playParamOf(request);
-  beginPlay(PlayType::Online, request, param);
+  beginPlay(PlayType::Online, request);
+  MVHD_setObject(mPlayerModel.playParam, param.value("lang"), "lang");
   if (const QString source = MVHD_stringValueForKey(request, kVvSource); !source.isEmpty())
     MVJsonClient::sharedInstance()->reportPV(source);
 
@@ -271,8 +272,7 @@ bool PlayerManager::keepsPlaying(const QVariantMap& request) {
   return true;
 }
 
-void PlayerManager::beginPlay(PlayType type, const QVariantMap& request,
-                              const QVariantMap& playParam) {
+void PlayerManager::beginPlay(PlayType type, const QVariantMap& request) {
   // The cast may have ended since the window was closed.
   const bool isReopened = !mPlayerWC->window()->isVisible();
   if (isReopened && mPlayerModel.isWireless && !castPlayer()->isPlaying()) leaveCast();
@@ -283,8 +283,8 @@ void PlayerManager::beginPlay(PlayType type, const QVariantMap& request,
   mLocal = {};
   mPlayerModel.resetPlayerModel();
   mPlayerModel.playType = type;
-  mPlayerModel.playParam = playParam;
-  mTracks = TrackChoice(playParam);
+  mPlayerModel.playParam = request;
+  mTracks = TrackChoice(request);
   updatePlayListView(MVHD_stringValueForKey(request, "pageSource"));
   updateUI(type);
 }
@@ -302,10 +302,19 @@ void PlayerManager::updatePlayListView(const QString& pageSource) {
   if (pageSource != "playlist") mPlayerMediaListVC->hide();
 }
 
+// What was asked for, with what the viewer has chosen since.
+QVariantMap PlayerManager::requestAgain(const char* source) const {
+  QVariantMap request = mPlayerModel.playParam;
+  request[kVvSource] = source;
+  // Its "lang" has followed the viewer, but counts only without a code.
+  if (!mPlayerModel.currentLang().isEmpty()) request.remove("langcode");
+  mTracks.passOn(request);
+  return request;
+}
+
 void PlayerManager::restartPlayer(const QVariantMap& extra) {
   qInfo("PlayerManager：%s", __func__);
-  QVariantMap request = mPlayerModel.playParam;
-  request[kVvSource] = play_sources::kReplay;
+  QVariantMap request = requestAgain(play_sources::kReplay);
   if (mPlayerModel.isLocalPlayType())
     request["point"] = mControllerVC->currentTime() * kMillisecondsPerSecond;
   request.insert(extra);
@@ -315,11 +324,9 @@ void PlayerManager::restartPlayer(const QVariantMap& extra) {
 
 void PlayerManager::cbRestartPlayer(const QString& quality) {
   if (!mPlayer) return;
-  QVariantMap request = mPlayerModel.playParam;
-  request[kVvSource] = play_sources::kUserLogin;
   if (!quality.isEmpty())
     THDataManager::sharedManager()->importWithObject(quality, settings_keys::kPlayerQuality);
-  openNetFile(request);
+  openNetFile(requestAgain(play_sources::kUserLogin));
 }
 
 // In the language of the present play.

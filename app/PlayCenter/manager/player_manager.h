@@ -175,11 +175,12 @@ class PlayerManager : public QObject,
   void tidyUp();
   void playOnline(const QVariantMap& request);
   bool keepsPlaying(const QVariantMap& request);
-  void beginPlay(PlayType type, const QVariantMap& request, const QVariantMap& playParam);
+  void beginPlay(PlayType type, const QVariantMap& request);
   void resetWndSize(bool toFront) { mPlayerWC->resetWndSize(toFront); }
   void updateUI(PlayType type);
   void updatePlayListView(const QString& pageSource);
   void openByDataSource(const QVariantMap& request);
+  QVariantMap requestAgain(const char* source) const;
   std::optional<QVariantMap> nextRequest(bool automatic) const;
   void prepareNext();
   bool showsOnlineVideo() const;

@@ -103,7 +103,6 @@ void PlayerManager::switchLang(const QString& name) {
   if (mPlayerModel.offersFilmSound()) return follow(mTracks.chooseSound(name));
   if (const QString code = VideoLangTool::sharedInstance()->langCodeForLang(name); !code.isNull()) {
     mPlay.oldLanguage = mPlayer->langcode();
-    mPlayerModel.playParam.remove("langcode");  // Else a replay would take the request's again.
     mPlayer->setLangcode(code);
   }
   if (mPlayer) prasePlaylist(playInformation());

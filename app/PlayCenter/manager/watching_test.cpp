@@ -90,16 +90,45 @@ class Watching : public testing::Test {
     QCoreApplication::sendEvent(manager.playerWC()->window(), &release);
   }
 
+  // Of the only one, as soon as the service has seen it.
+  QString idOfOwnFilm() {
+    QString id;
+    eventually([&] {
+      const auto catalogue = service.films().catalogue();
+      for (const service::Hit& hit : catalogue->search("film")) id = hit.title.videos[0].id.c_str();
+      return !id.isEmpty();
+    });
+    return id;
+  }
+
+  bool showsText() const {
+    if (!manager.player()) return false;
+    const QImage picture = manager.player()->view()->grab().toImage();
+    int white = 0;
+    for (int y = 0; y < picture.height(); ++y) {
+      for (int x = 0; x < picture.width(); ++x) white += qRed(picture.pixel(x, y)) > 200;
+    }
+    return white > 100;
+  }
+
   void breakDown() {
     for (const char* interface : {"/segment/", "/ups/get.json"})
       service.script(interface, {.status = 403});
   }
 
   const support::TempFolder ownFilms;
+  // What happens when the second part of a film is asked for. Expired addresses hold again when the
+  // client has asked for new ones.
   std::atomic<bool> breaksDownAmidFilm = false;
+  std::atomic<bool> addressesExpire = false;
   service::LocalService service{
       {.films = ownFilms / "", .onRequest = [this](const service::HttpRequest& request) {
-         if (breaksDownAmidFilm && request.path().ends_with("/1.mp4")) breakDown();
+         const bool isSecondPart = request.path().starts_with("/segment/") &&
+                                   request.path().find("/1.") != std::string::npos;
+         if (breaksDownAmidFilm && isSecondPart) breakDown();
+         if (!addressesExpire) return;
+         if (isSecondPart) service.script("/segment/", {.status = 403});
+         if (request.path() == "/ups/get.json") service.restore("/segment/");
        }}};
   support::ScopedVariable address{"MIRVO_SERVICE", service.baseAddress()};
   const support::PrivateNetwork network;
@@ -297,6 +326,28 @@ TEST_F(Watching, ARetryGoesOnWhereTheServiceBrokeDown) {
   page->retryPlayBtn->click();
   ASSERT_TRUE(plays(kFreshFilm));
   EXPECT_GE(bar->currentTime(), 8);
+}
+
+TEST_F(Watching, AFilmThatBeginsAnewAfterItsAddressesExpiredKeepsTheSubtitlesInsideIt) {
+  create_directories(ownFilms / "film/VIDEO_TS");
+  const std::string firstFile = ownFilms / "film/VIDEO_TS/VTS_01_1.VOB";
+  const support::TempFolder folder;
+  ASSERT_TRUE(WriteWholeFile(folder / "a.srt", "1\n00:00:00,000 --> 00:00:12,000\n██████\n"));
+  support::runShell(
+      "ffmpeg -v error -nostdin -f lavfi -i color=blue:s=320x180:r=5:d=12 -f lavfi -i sine=d=12 "
+      "-i a.srt -i a.srt -map 0 -map 1 -map 2 -map 3 -c:s srt -metadata:s:s:0 language=fre "
+      "-metadata:s:s:1 language=ger -f matroska " +
+          firstFile,
+      folder.path());
+  copy(std::filesystem::path(firstFile), ownFilms / "film/VIDEO_TS/VTS_01_2.VOB");
+  addressesExpire = true;
+  ASSERT_TRUE(open(idOfOwnFilm()));
+  manager.rlDidSelectedSubtitlePath(manager.cbPlayerModel()->subtitles().at(0).url);
+  ASSERT_TRUE(eventually([&] { return service.requests("/ups/get.json").size() == 2; }));
+  addressesExpire = false;
+  seekTo(14);
+  EXPECT_EQ(manager.cbSubtitleName(), "法语");
+  EXPECT_TRUE(eventually([&] { return showsText(); }));
 }
 
 TEST_F(Watching, AReplayKeepsThePositionOfAFilmThatWasOpenedByItsName) {
@@ -694,24 +745,11 @@ TEST_P(OwnFilm, ShowsItsOwnSubtitlesAndRemembersWhichTracksWereChosen) {
           std::string(GetParam()) + "' " + film,
       folder.path());
   if (isDisc) copy(std::filesystem::path(film), ownFilms / "film/VIDEO_TS/VTS_01_2.VOB");
-  QString id;
-  ASSERT_TRUE(eventually([&] {
-    const auto catalogue = service.films().catalogue();
-    for (const service::Hit& hit : catalogue->search("film")) id = hit.title.videos[0].id.c_str();
-    return !id.isEmpty();
-  }));
+  const QString id = idOfOwnFilm();
   const auto opens = [&] {
     manager.stopPlayer();
     isOpened ? manager.openLocal({{"filepath", film.c_str()}}) : manager.openNetFile({{"vid", id}});
     return plays();
-  };
-  const auto showsText = [&] {
-    const QImage picture = manager.player()->view()->grab().toImage();
-    int white = 0;
-    for (int y = 0; y < picture.height(); ++y) {
-      for (int x = 0; x < picture.width(); ++x) white += qRed(picture.pixel(x, y)) > 200;
-    }
-    return white > 100;
   };
   const auto playsSound = [&](size_t number) {
     return eventually([&] { return manager.player()->filmTracks().at(number).isPlaying; });
@@ -719,7 +757,7 @@ TEST_P(OwnFilm, ShowsItsOwnSubtitlesAndRemembersWhichTracksWereChosen) {
 
   ASSERT_TRUE(opens());
   EXPECT_EQ(manager.cbSubtitleName(), "德语");
-  EXPECT_TRUE(eventually(showsText));
+  EXPECT_TRUE(eventually([&] { return showsText(); }));
   EXPECT_FALSE(bar->langButton->isHidden());
   EXPECT_EQ(bar->langButton->text(), "日语");
   EXPECT_TRUE(playsSound(1));
@@ -735,12 +773,12 @@ TEST_P(OwnFilm, ShowsItsOwnSubtitlesAndRemembersWhichTracksWereChosen) {
   EXPECT_EQ(manager.cbSubtitleDelayTime(), 0.5);
   EXPECT_EQ(bar->langButton->text(), "英语");
   EXPECT_TRUE(playsSound(0));
-  EXPECT_TRUE(eventually(showsText));
+  EXPECT_TRUE(eventually([&] { return showsText(); }));
 
   if (isDisc) {
     seekTo(32);  // into its second file
     EXPECT_TRUE(playsSound(0));
-    EXPECT_TRUE(eventually(showsText));
+    EXPECT_TRUE(eventually([&] { return showsText(); }));
   }
 
   manager.cbSubtitleSwitchDidChanged(false);
@@ -748,7 +786,7 @@ TEST_P(OwnFilm, ShowsItsOwnSubtitlesAndRemembersWhichTracksWereChosen) {
   EXPECT_FALSE(manager.cbSubtitleOn());
   EXPECT_FALSE(showsText());
   manager.cbSubtitleSwitchDidChanged(true);
-  EXPECT_TRUE(eventually(showsText));
+  EXPECT_TRUE(eventually([&] { return showsText(); }));
 }
 
 TEST_F(Watching, TheNextOwnEpisodePlaysTheLanguageThatWasChosen) {

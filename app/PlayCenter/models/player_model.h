@@ -61,6 +61,7 @@ class PlayerModel {
   bool offersFilmSound() const { return upsMediaInfo.langArray.isEmpty() && !tracks.empty(); }
 
   PlayType playType = PlayType::None;
+  // The request as it came. Only its "lang" follows the play.
   QVariantMap playParam;
   QVariantMap upsDic;
   UpsMediaInfoModel upsMediaInfo;
