@@ -261,6 +261,7 @@ void PlayerManager::loadEpisodeList() {
   if (model.upsMediaInfo.encodeid.isEmpty()) return keepEpisodeList();
   const QVariant seq = model.videoListSeq(model.upsMediaInfo.encodeid);
   mPlayerMediaListVC->vid = model.upsMediaInfo.encodeid;
+  mPlayerMediaListVC->otherVids = model.upsMediaInfo.langDicByVid.keys();
   if (!model.videoAlbumid().isEmpty()) {
     mPlayerMediaListVC->dataSourceType = data_sources::kPlaylist;
     mPlayerMediaListVC->loadFidVideos(model.videoAlbumid(),

@@ -401,6 +401,23 @@ TEST_F(Watching, EachClickOnNextLeadsOneEpisodeOn) {
   EXPECT_TRUE(plays(episode(kLongShow, 4)));
 }
 
+TEST_F(Watching, ASeriesInItsSecondLanguageGoesOnWithTheNextEpisodeInThatLanguage) {
+  const auto playsInEnglish = [&](int number) {
+    return plays(inEnglish(episodeId(kDubbedShow, number)).c_str()) &&
+           eventually([&] { return list->nextVideoParam().has_value(); });
+  };
+  ASSERT_TRUE(open(episode(kDubbedShow, 2)));
+  bar->playerLangViewControllerDidSelected(1, "英语");
+  ASSERT_TRUE(playsInEnglish(2));
+  EXPECT_EQ(list->currentIndex(), 1);
+  bar->nextBtnClick();
+  ASSERT_TRUE(playsInEnglish(3));
+  manager.seekPlayer(38);
+  ASSERT_TRUE(playsInEnglish(4));
+  EXPECT_EQ(list->currentIndex(), 3);
+  EXPECT_EQ(PlayRecordManage::sharedInstance()->playRecordItems().at(0).showSeq, 4);
+}
+
 TEST_F(Watching, TheNextButtonLeadsPastAnEpisodeThatFailed) {
   ASSERT_TRUE(open(episode(kShortShow, 1)));
   ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
