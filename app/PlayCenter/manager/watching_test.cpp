@@ -24,6 +24,7 @@
 #include "player/playerengine/engine/engine_player.h"
 #include "sdk/kit/notifications.h"
 #include "sdk/tracking/tracking.h"
+#include "sdk/values/text_additions.h"
 #include "service/local_service.h"
 #include "tests/renderer/scripted_renderer.h"
 #include "tests/support/media_file.h"
@@ -456,6 +457,18 @@ TEST_F(Watching, ATrialEndsWithTheOffer) {
   ASSERT_TRUE(open(kPaidFilm));
   manager.seekPlayer(kTrialSeconds + 5);
   EXPECT_TRUE(eventually([&] { return page->openVipBtn->isVisible(); }));
+}
+
+TEST_F(Watching, ATrialWithoutTimeIsNoneAndTheNextEpisodeFollows) {
+  ASSERT_TRUE(open(episode(kShortShow, 2)));
+  QVariantMap answer = manager.player()->upsInfo();
+  answer["trial"] = QVariantMap{{"time", 0}};
+  service.script("/ups/get.json",
+                 {.body = toString(QVariantMap{{"data", answer}}).toStdString(), .times = 1});
+  manager.restartPlayer();
+  ASSERT_TRUE(plays(episode(kShortShow, 2)));
+  manager.seekPlayer(38);
+  EXPECT_TRUE(plays(episode(kShortShow, 3)));
 }
 
 TEST_F(Watching, ASwitchKeepsThePositionAndOneThatFailsRestoresTheButton) {
