@@ -39,15 +39,33 @@ bool namesShow(const QVariantMap& request) {
   return MVHD_stringValueForKey(request, kType) == kShowid;
 }
 
-// A show goes on with the episode that was watched last: the place there belongs to no other.
-QVariantMap withRecordedEpisode(QVariantMap request) {
-  if (!namesShow(request)) return request;
-  const auto record = PlayRecordManage::sharedInstance()->playlogItemWithShowid(
-      MVHD_stringValueForKey(request, kVid));
-  if (!record || record->videoid.isEmpty()) return request;
-  request[kVid] = record->videoid;
+QVariantMap withEpisode(QVariantMap request, const QString& vid) {
+  request[kVid] = vid;
   request.remove(kType);
   return request;
+}
+
+std::optional<NUVPlayLogItemModel> recordOfShow(const QVariantMap& request) {
+  return PlayRecordManage::sharedInstance()->playlogItemWithShowid(
+      MVHD_stringValueForKey(request, kVid));
+}
+
+// A show goes on with the episode that was watched last: the place there belongs to no other.
+QVariantMap withRecordedEpisode(const QVariantMap& request) {
+  if (!namesShow(request)) return request;
+  const auto record = recordOfShow(request);
+  return record && !record->videoid.isEmpty() ? withEpisode(request, record->videoid) : request;
+}
+
+// Of a show's play information, the episode that was watched last. Null when there is none.
+QString newestRecorded(const QVariant& episodes) {
+  QStringList vids;
+  for (const QVariant& episode : episodes.toList())
+    vids << MVHD_stringValueForKey(episode, "encodevid");
+  for (const NUVPlayLogItemModel& item : PlayRecordManage::sharedInstance()->playRecordItems()) {
+    if (!item.videoid.isEmpty() && vids.contains(item.videoid)) return item.videoid;
+  }
+  return {};
 }
 
 // An address may give a film's name in place of the id by which the history knows it.
@@ -253,6 +271,18 @@ void PlayerManager::playOnline(const QVariantMap& request) {
   mPlayer->playWithMirvoVid(vid, quality, chooseDecodeScheme("online"), extra);
   logPlay("=>PlayerManager playvid:" +
           QStringList{vid, quality, versions(), toString(extra)}.join(','));
+}
+
+// A show that has been renamed has another id than in the history, but its episodes keep theirs.
+// False when the one that begins is the right one.
+bool PlayerManager::goOnWithKnownEpisode() {
+  const QVariantMap request = mPlayerModel.playParam;
+  if (!namesShow(request) || recordOfShow(request)) return false;
+  const QString vid =
+      newestRecorded(MVHD_safeObjectForKey(mPlayer->upsInfo().value("videos"), "list"));
+  if (vid.isNull()) return false;
+  playOnline(withEpisode(request, vid));
+  return true;
 }
 
 // Serves a request for the video that is playing.

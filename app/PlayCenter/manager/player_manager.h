@@ -174,6 +174,7 @@ class PlayerManager : public QObject,
   void unsetupPlayer();
   void tidyUp();
   void playOnline(const QVariantMap& request);
+  bool goOnWithKnownEpisode();
   bool keepsPlaying(const QVariantMap& request);
   void beginPlay(PlayType type, const QVariantMap& request);
   void resetWndSize(bool toFront) { mPlayerWC->resetWndSize(toFront); }

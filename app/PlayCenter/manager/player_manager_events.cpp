@@ -59,7 +59,7 @@ void PlayerManager::enginePlayerPlayerStateSwitchTo(MXEnginePlayer* engine, cons
     playDidStop(from, userInfo);
   } else if (to == kStateVideoInfoReady) {
     mPlay.isRetry = MVHD_boolValueForKey(userInfo, "isReplay");
-    if (engine->isLocalPlay()) return;
+    if (engine->isLocalPlay() || goOnWithKnownEpisode()) return;
     prasePlaylist(playInformation());
     follow(recallFilmTracks());
     restoreSubtitleOffset();

@@ -102,6 +102,17 @@ class Watching : public testing::Test {
     return id;
   }
 
+  // As soon as the service has seen that many episodes.
+  service::Title ownShow(const std::string& name, size_t episodes) {
+    std::optional<service::Title> show;
+    eventually([&] {
+      const auto catalogue = service.films().catalogue();
+      for (const service::Hit& hit : catalogue->search(name)) show = hit.title;
+      return show && show->videos.size() == episodes;
+    });
+    return show.value();
+  }
+
   bool showsText() const {
     if (!manager.player()) return false;
     const QImage picture = manager.player()->view()->grab().toImage();
@@ -524,6 +535,24 @@ TEST_F(Watching, AShowGoesOnWithTheEpisodeThatWasWatchedLast) {
   const QPointer engine = manager.player();
   manager.openNetFile(show);
   EXPECT_EQ(manager.player(), engine) << "it plays already";
+}
+
+TEST_F(Watching, AShowWhoseFolderWasRenamedGoesOnWhereItStoppedAndStandsOnceInTheHistory) {
+  create_directory(ownFilms / "old film");
+  for (const char* name : {"old film/1.mp4", "old film/2.mp4", "old film/3.mp4"})
+    copy(support::mediaFile({.seconds = 40}), ownFilms / name);
+  const service::Title before = ownShow("old film", 3);
+  ASSERT_TRUE(open(before.videos[1].id.c_str()));
+  seekTo(18);
+  manager.playerWC()->window()->close();
+
+  rename(ownFilms / "old film", ownFilms / "new film");
+  const service::Title after = ownShow("new film", 3);
+  ASSERT_NE(after.id, before.id);
+  manager.openNetFile({{"vid", after.id.c_str()}, {"type", "showid"}});
+  ASSERT_TRUE(plays(after.videos[1].id.c_str()));
+  EXPECT_GE(bar->currentTime(), 17);
+  EXPECT_EQ(PlayRecordManage::sharedInstance()->playRecordItems().size(), 1);
 }
 
 TEST_F(Watching, AShowWhoseLastEpisodeHasBeenDeletedStartsAnew) {
