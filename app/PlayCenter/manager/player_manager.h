@@ -38,7 +38,7 @@ class PlayerManager : public QObject,
   // The keys of a request are in commands.h and play_request.h. A request for the video that is
   // playing only brings the window to the front.
   void openNetFile(const QVariantMap& wanted);
-  // A local file or a download, from its beginning.
+  // A local file or a download, from the request's "point" or else its beginning.
   void openLocal(const QVariantMap& request);
   // Either of them, by the request's "dataSourceType".
   void playVideoWithParam(const QVariantMap& request) override;
