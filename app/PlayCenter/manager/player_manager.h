@@ -85,6 +85,7 @@ class PlayerManager : public QObject,
   QString rlShareVideoParam() override;
   QVariantMap rlReportVideoParam() override;
   void rlUpdateViewSize() override;
+  void rlCoveredHeightChanged(int height) override;
   void rlDidSelectedSubtitlePath(const QString& path) override;
   void rlProjCurrentVideo(const QVariantMap& deviceInfo) override { projCurrentVideo(deviceInfo); }
   QString currentVid() override { return mPlayerModel.upsMediaInfo.encodeid; }

@@ -252,6 +252,10 @@ void PlayerManager::rlUpdateViewSize() {
   if (mPlayer && mPlayer->view()) mPlayer->switchScreenModeTo({mPlayer->view()->rect()}, false);
 }
 
+void PlayerManager::rlCoveredHeightChanged(int height) {
+  if (mPlayer) mPlayer->setCoveredHeight(height);
+}
+
 void PlayerManager::tbHomepage() { NUVNotification::asyncPostNotify(commands::kShowMainWindow); }
 
 void PlayerManager::tbDownload() {

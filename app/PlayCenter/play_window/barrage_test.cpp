@@ -72,6 +72,7 @@ class Playback : public QObject, public RootLayerViewControllerDelegate {
   QVariantMap rlReportVideoParam() override { return {}; }
   QString rlShareVideoParam() override { return {}; }
   void rlUpdateViewSize() override {}
+  void rlCoveredHeightChanged(int) override {}
   void rlProjCurrentVideo(const QVariantMap&) override {}
   void rlDidSelectedSubtitlePath(const QString&) override {}
   QString currentVid() override { return "film"; }
