@@ -28,6 +28,7 @@ using namespace command_keys;
 namespace {
 
 constexpr int kRecordIntervalMs = 60'000;
+constexpr int kSecondsToPrepareNext = 30;
 // By then the engine's threads have ended, and a viewer who only glanced elsewhere is back.
 constexpr int kTidyDelayMs = 2'000;
 
@@ -379,6 +380,15 @@ void PlayerManager::prepareNext() {
   const QVariantMap param = playParamOf(*next);
   mPlayer->prepareMirvoVid(MVHD_stringValueForKey(param, kVid), param.value("quality").toString(),
                            extraInfoOf(param));
+}
+
+// An episode may have been added since the list was fetched.
+void PlayerManager::followEnd(double secondsLeft) {
+  const bool isNear = secondsLeft <= kSecondsToPrepareNext;
+  const bool comesNear = isNear && !mPlay.nearsItsEnd;
+  mPlay.nearsItsEnd = isNear;
+  if (comesNear && !mPlayerMediaListVC->nextVideoParam()) mPlayerMediaListVC->lookForNext();
+  if (isNear) prepareNext();
 }
 
 std::optional<QVariantMap> PlayerManager::cbNextPlayParam() {

@@ -158,6 +158,7 @@ class PlayerManager : public QObject,
     bool hasToldContentService = false;
     bool hasTime = false;  // before that, the bar's 0 must not replace the saved position
     bool waitFirstUpdateTime = false;
+    bool nearsItsEnd = false;
     int64_t lastUpdateTime = 0;
     QString oldLanguage;  // the code and the quality before a switch
     QString oldquality;
@@ -185,6 +186,7 @@ class PlayerManager : public QObject,
   QVariantMap requestAgain(const char* source) const;
   std::optional<QVariantMap> nextRequest(bool automatic) const;
   void prepareNext();
+  void followEnd(double secondsLeft);
   bool showsOnlineVideo() const;
   void loginAction();
   void logoutAction();

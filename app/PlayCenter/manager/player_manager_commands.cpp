@@ -18,7 +18,6 @@ namespace {
 constexpr int kUsualVolume = 60;
 constexpr int kFullVolume = 100;
 constexpr int kSecondsBetweenRecords = 60;
-constexpr int kSecondsToPrepareNext = 30;
 constexpr std::chrono::milliseconds kFullScreenDelay{100};
 
 void logCommand(const char* name) { qInfo("PlayerManager：%s", name); }
@@ -138,7 +137,7 @@ void PlayerManager::updateTime(double time) {
   mRootLayerVC->updateTime(time);
   mControllerVC->updateTime(time);
   const double duration = mPlayer ? mPlayer->duration() : 0;
-  if (duration > 0 && duration - time <= kSecondsToPrepareNext) prepareNext();
+  if (duration > 0) followEnd(duration - time);
   if (std::exchange(mPlay.waitFirstUpdateTime, false) || second % kSecondsBetweenRecords == 0)
     addPlayonlineRecord();
 }

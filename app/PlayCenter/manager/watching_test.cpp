@@ -430,6 +430,21 @@ TEST_F(Watching, ASeriesInItsSecondLanguageGoesOnWithTheNextEpisodeInThatLanguag
   EXPECT_EQ(PlayRecordManage::sharedInstance()->playRecordItems().at(0).showSeq, 4);
 }
 
+TEST_F(Watching, AnEpisodeThatIsAddedWhileTheLastOnePlaysFollowsIt) {
+  create_directory(ownFilms / "Show");
+  const auto add = [&](const char* name) {
+    copy(support::mediaFile({.seconds = 40}), ownFilms / "Show" / name);
+  };
+  for (const char* name : {"1.mp4", "2.mp4"}) add(name);
+  ASSERT_TRUE(open(ownShow("show", 2).videos[1].id.c_str()));
+  add("3.mp4");
+  const service::Title show = ownShow("show", 3);
+  seekTo(15);
+  ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
+  manager.seekPlayer(38);
+  EXPECT_TRUE(plays(show.videos[2].id.c_str()));
+}
+
 TEST_F(Watching, TheNextButtonLeadsPastAnEpisodeThatFailed) {
   ASSERT_TRUE(open(episode(kShortShow, 1)));
   ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));

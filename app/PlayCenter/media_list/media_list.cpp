@@ -250,6 +250,16 @@ std::optional<QVariantMap> PlayerMediaListViewController::nextVideoParam() const
   return playable(item);
 }
 
+void PlayerMediaListViewController::lookForNext() {
+  const QString& type = mPlayerMeidaListModel.dataSourceType;
+  if (mCurrentIndex < 0 || (type != data_sources::kShow && type != data_sources::kPlaylist)) return;
+  requestPage(tabOfIndex(int64_t{mCurrentIndex} + 1), [this](const QVariantMap&) {
+    const int tab = mCurrentTab;
+    navVC->reloadData();
+    navVC->checkTabNum(tab);
+  });
+}
+
 void PlayerMediaListViewController::listCellSelected(int32_t index) {
   mCurrentIndex = index;
   const QString id = mPlayerMeidaListModel.videoVid(index);

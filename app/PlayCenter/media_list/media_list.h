@@ -43,6 +43,8 @@ class PlayerMediaListViewController : public MediaListView,
 
   // Nothing at the list's end, or while that page has not come.
   std::optional<QVariantMap> nextVideoParam() const;
+  // Asks the service again whether the last one is still the last.
+  void lookForNext();
   int32_t currentIndex() const { return mCurrentIndex; }
 
   int navBeginNumber() override { return 1; }
