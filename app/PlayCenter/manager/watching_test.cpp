@@ -340,14 +340,15 @@ TEST_F(Watching, ARetryGoesOnWhereTheServiceBrokeDown) {
   EXPECT_GE(bar->currentTime(), 8);
 }
 
-TEST_F(Watching, AFilmThatBeginsAnewAfterItsAddressesExpiredKeepsTheSubtitlesInsideIt) {
+TEST_F(Watching, AFilmThatBeginsAnewAfterItsAddressesExpiredKeepsTheChosenTracks) {
   create_directories(ownFilms / "film/VIDEO_TS");
   const std::string firstFile = ownFilms / "film/VIDEO_TS/VTS_01_1.VOB";
   const support::TempFolder folder;
   ASSERT_TRUE(WriteWholeFile(folder / "a.srt", "1\n00:00:00,000 --> 00:00:12,000\n██████\n"));
   support::runShell(
       "ffmpeg -v error -nostdin -f lavfi -i color=blue:s=320x180:r=5:d=12 -f lavfi -i sine=d=12 "
-      "-i a.srt -i a.srt -map 0 -map 1 -map 2 -map 3 -c:s srt -metadata:s:s:0 language=fre "
+      "-i a.srt -i a.srt -map 0 -map 1 -map 1 -map 2 -map 3 -c:s srt -metadata:s:a:0 language=eng "
+      "-metadata:s:a:1 language=jpn -metadata:s:s:0 language=fre "
       "-metadata:s:s:1 language=ger -f matroska " +
           firstFile,
       folder.path());
@@ -355,11 +356,13 @@ TEST_F(Watching, AFilmThatBeginsAnewAfterItsAddressesExpiredKeepsTheSubtitlesIns
   addressesExpire = true;
   ASSERT_TRUE(open(idOfOwnFilm()));
   manager.rlDidSelectedSubtitlePath(manager.cbPlayerModel()->subtitles().at(0).url);
+  manager.cbSwitchLang("日语");
   ASSERT_TRUE(eventually([&] { return service.requests("/ups/get.json").size() == 2; }));
   addressesExpire = false;
   seekTo(14);
   EXPECT_EQ(manager.cbSubtitleName(), "法语");
   EXPECT_TRUE(eventually([&] { return showsText(); }));
+  EXPECT_TRUE(manager.player()->filmTracks().at(1).isPlaying);
 }
 
 TEST_F(Watching, AReplayKeepsThePositionOfAFilmThatWasOpenedByItsName) {

@@ -38,6 +38,16 @@ TEST(PlayerModel, OnlyATimeMakesATrial) {
   }
 }
 
+TEST(PlayerModel, FindsAVideoInItsListInWhateverLanguageThatIs) {
+  PlayerModel model;
+  model.parseOnlineVideo(R"({"dvd":{"audiolang":[{"lang":"国语","langcode":"guoyu","vid":"b"},
+                                                 {"lang":"英语","langcode":"en","vid":"b2"}]},
+      "videos":{"list":[{"encodevid":"a","seq":1},{"encodevid":"b","seq":2}]}})");
+  EXPECT_EQ(model.videoListSeq("a"), 1);
+  EXPECT_EQ(model.videoListSeq("b2"), 2);
+  EXPECT_FALSE(model.videoListSeq("c").isValid());
+}
+
 TEST(PlayerModel, CastsTheNearestStream) {
   PlayerModel model;
   model.parseOnlineVideo(R"({"dvd":{"audiolang":[{"lang":"粤语","langcode":"yue","vid":"v"}]},
