@@ -17,7 +17,7 @@ Catalogue::Catalogue(std::vector<Title> ownTitles, OwnFolder ownFolder)
   for (const Title& title : mTitles) {
     mEntries.emplace(title.id, Entry{title, title.videos.front()});
     for (const Video& video : title.videos) mEntries.emplace(video.id, Entry{title, video});
-    if (title.dubbed) mEntries.emplace(title.dubbed->id, Entry{title, *title.dubbed});
+    for (const Video& video : title.dubbed) mEntries.emplace(video.id, Entry{title, video});
 
     SearchText& text =
         mSearchTexts.emplace_back(folded(title.name) + "\n" + folded(title.genre) + "\n" +

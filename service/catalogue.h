@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <filesystem>
 #include <map>
@@ -64,7 +65,7 @@ struct Title {
   std::string password = {};
   bool isPaid = false;
   bool hasSubtitle = false;
-  std::optional<Video> dubbed = {};  // the film in a second language
+  std::vector<Video> dubbed = {};  // all its videos in a second language, or none
 
   bool isOwn() const { return !videos.front().file.empty(); }
 };
@@ -83,7 +84,9 @@ struct Entry {
   const Title& title;
   const Video& video;
 
-  bool isDubbed() const { return title.dubbed && &video == &*title.dubbed; }
+  bool isDubbed() const {
+    return std::ranges::any_of(title.dubbed, [&](const Video& each) { return &each == &video; });
+  }
 };
 
 // Where the user's films are looked for.

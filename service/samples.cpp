@@ -43,11 +43,21 @@ int episodesOf(const Title& show) {
   return show.category.id == kVariety.id ? 12 : 6 + numberOf(show.id) % 19;
 }
 
+void dub(Title& title) {
+  for (Video video : title.videos) {
+    video.id = samples::inEnglish(video.id);
+    title.dubbed.push_back(video);
+  }
+}
+
 void addPeculiarities(Title& title) {
   if (title.id == samples::kFilm) {
     title.blurb = "国语、英语，带字幕";
     title.hasSubtitle = true;
-    title.dubbed = Video{samples::kFilmInEnglish, title.name};
+    dub(title);
+  } else if (title.id == samples::kDubbedShow) {
+    title.blurb = "国语、英语";
+    dub(title);
   } else if (title.id == samples::kPaidFilm) {
     title.blurb = "会员影片，可以试看";
     title.isPaid = true;

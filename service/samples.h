@@ -20,16 +20,20 @@ inline constexpr const char* kPaidFilm = "sampleFilm17";  // all but members get
 inline constexpr int kTrialSeconds = 10;
 inline constexpr const char* kLockedFilm = "sampleFilm25";
 inline constexpr const char* kPassword = "1234";  // no secret: the film's poster line tells it
-inline constexpr const char* kLongShow = "sampleSeries1";      // 130 episodes
-inline constexpr const char* kShortShow = "sampleSeries9";     // 3 episodes
-inline constexpr const char* kVarietyShow = "sampleVariety1";  // 12 issues
-inline constexpr const char* kPlaylist = "9001";               // 6 films
+inline constexpr const char* kLongShow = "sampleSeries1";       // 130 episodes
+inline constexpr const char* kShortShow = "sampleSeries9";      // 3 episodes
+inline constexpr const char* kVarietyShow = "sampleVariety1";   // 12 issues
+inline constexpr const char* kDubbedShow = "sampleAnimation1";  // in the same languages as kFilm
+inline constexpr const char* kPlaylist = "9001";                // 6 films
 inline constexpr const char* kLiveRoom = "8001";
 
 // Counted from 1.
 inline std::string episodeId(const std::string& showId, int number) {
   return showId + "e" + std::to_string(number);
 }
+
+// The id of a dubbed video in "en".
+inline std::string inEnglish(const std::string& videoId) { return videoId + "en"; }
 
 }  // namespace samples
 

@@ -21,9 +21,9 @@ void addMark(const Question& question, const Title& title, Json::Value& item) {
   if (title.isPaid) {
     item["markExtend"]["type"] = "IMG";
     item["markExtend"]["icon"] = markAddress(question);
-  } else if (title.dubbed || !title.password.empty()) {
+  } else if (!title.dubbed.empty() || !title.password.empty()) {
     item["markExtend"]["type"] = "ATTRIBUTE";
-    item["markExtend"]["text"] = title.dubbed ? "双语" : "私密";
+    item["markExtend"]["text"] = title.dubbed.empty() ? "私密" : "双语";
   }
 }
 

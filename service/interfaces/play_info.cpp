@@ -46,7 +46,7 @@ std::optional<Entry> wantedEntry(const Question& question) {
 }
 
 const char* languageOf(const Entry& entry) {
-  if (!entry.title.dubbed) return "default";
+  if (entry.title.dubbed.empty()) return "default";
   return entry.isDubbed() ? kSecondLanguage : kFirstLanguage;
 }
 
@@ -163,7 +163,7 @@ void addCompany(const Question& question, const Entry& entry, Json::Value& data)
 
 // Each language is a video of its own, with the same qualities.
 void addLanguages(const Entry& entry, Json::Value& data) {
-  if (!entry.title.dubbed) return;
+  if (entry.title.dubbed.empty()) return;
   Json::Value& types = data["video"]["stream_types"];
   const Json::Value qualities = types[languageOf(entry)];
   const auto add = [&](const char* name, const char* code, const std::string& videoId) {
@@ -173,8 +173,9 @@ void addLanguages(const Entry& entry, Json::Value& data) {
     language["vid"] = videoId;
     types[code] = qualities;
   };
-  add("国语", kFirstLanguage, entry.title.id);
-  add("英语", kSecondLanguage, entry.title.dubbed->id);
+  const size_t place = static_cast<size_t>(entry.video.number) - 1;
+  add("国语", kFirstLanguage, entry.title.videos[place].id);
+  add("英语", kSecondLanguage, entry.title.dubbed[place].id);
 }
 
 // The client plays the first.

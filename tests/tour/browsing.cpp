@@ -72,4 +72,26 @@ void Tour::switchQualityAndLanguage() {
   mViewer.closeWindow();
 }
 
+// In the second language, as the film before.
+void Tour::followDubbedSeries() {
+  using namespace desktop::play_window;
+  const auto awaitEpisode = [&](int number) {
+    const std::string episode = service::samples::episodeId(service::samples::kDubbedShow, number);
+    mViewer.turnTo("第" + std::to_string(number) + "集");
+    mViewer.await(episode + " is fetched in the second language",
+                  [&] { return mViewer.asked("/media/", service::samples::inEnglish(episode)); });
+    mViewer.awaitMotion(kLandscape);
+  };
+  mViewer.turnTo(main_window::kTitle);
+  mViewer.screen.press("Control_L+u");
+  mViewer.turnTo("打开网址");
+  mViewer.enter("id_" + service::samples::episodeId(service::samples::kDubbedShow, 1));
+  awaitEpisode(1);
+  mViewer.click(kNextEpisode);
+  awaitEpisode(2);
+  mViewer.click(onProgressBar(0.95));
+  awaitEpisode(3);
+  mViewer.closeWindow();
+}
+
 }  // namespace tour

@@ -19,6 +19,7 @@ struct Station {
 constexpr Station kStations[] = {
     {"pages", "The home page, a channel and its filter page have posters", &Tour::browse},
     {"pages", "A film plays in another quality and language", &Tour::switchQualityAndLanguage},
+    {"pages", "A series goes on in that language", &Tour::followDubbedSeries},
 
     {"show", "A show is found, played, paused and sought", &Tour::searchAndWatch},
     {"show", "Its poster goes on with the episode watched last", &Tour::goOnFromPoster},

@@ -12,6 +12,7 @@ class Tour {
 
   void browse();
   void switchQualityAndLanguage();
+  void followDubbedSeries();
 
   void searchAndWatch();
   void goOnFromPoster();

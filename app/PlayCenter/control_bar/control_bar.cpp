@@ -221,12 +221,20 @@ void ControllerBarViewController::showBarrageState() {
 
 void ControllerBarViewController::updateCurrentLang(const QString& name) {
   mVideo.currentLang = name;
+  if (mLanguages) {
+    mLanguages->currentLang = name;
+    mLanguages->tableView->reloadData();
+  }
   langButton->setTitle(
       langButton->fontMetrics().elidedText(name, Qt::ElideRight, langButton->width() - 6));
 }
 
 void ControllerBarViewController::updateCurrentQuality(const QString& param) {
   mVideo.curQualityParam = param;
+  if (mQualities) {
+    mQualities->curQualityParam = param;
+    mQualities->tableView->reloadData();
+  }
   resolutionButton->setTitle(VideoQualityTool::qualityTitleForParam(param));
   updateUILayer();
 }

@@ -182,6 +182,9 @@ class ControllerBarViewController : public ControllerBarView,
   QString mSwitchingQuality;  // the last one chosen
 
   QHash<MVImageButton*, NUVPopover*> mPopovers;  // each made on first use
+  // A switch may end while its list is open.
+  QPointer<NUVPlayerLangViewController> mLanguages;
+  QPointer<MediaResolutionViewController> mQualities;
   QPointer<VolumeViewController> mVolumeVC;
   PlayBuyVipNotiView* const mBuyNoti;
   QPropertyAnimation* mHintFade = nullptr;

@@ -151,6 +151,7 @@ void ControllerBarViewController::langBtnClick() {
   auto languages = std::make_unique<NUVPlayerLangViewController>(mVideo.langArrary);
   languages->delegate = this;
   languages->currentLang = mVideo.currentLang;
+  mLanguages = languages.get();
   showPopover(langButton, std::move(languages));
 }
 
@@ -174,6 +175,7 @@ void ControllerBarViewController::resolutionBtnClick() {
   auto resolutions = std::make_unique<MediaResolutionViewController>(qualities);
   resolutions->delegate = this;
   resolutions->curQualityParam = mVideo.curQualityParam;
+  mQualities = resolutions.get();
   showPopover(resolutionButton, std::move(resolutions));
 }
 

@@ -28,6 +28,7 @@ using namespace command_keys;
 namespace {
 
 constexpr int kRecordIntervalMs = 60'000;
+constexpr int kSecondsToPrepareNext = 30;
 // By then the engine's threads have ended, and a viewer who only glanced elsewhere is back.
 constexpr int kTidyDelayMs = 2'000;
 
@@ -39,15 +40,33 @@ bool namesShow(const QVariantMap& request) {
   return MVHD_stringValueForKey(request, kType) == kShowid;
 }
 
-// A show goes on with the episode that was watched last: the place there belongs to no other.
-QVariantMap withRecordedEpisode(QVariantMap request) {
-  if (!namesShow(request)) return request;
-  const auto record = PlayRecordManage::sharedInstance()->playlogItemWithShowid(
-      MVHD_stringValueForKey(request, kVid));
-  if (!record || record->videoid.isEmpty()) return request;
-  request[kVid] = record->videoid;
+QVariantMap withEpisode(QVariantMap request, const QString& vid) {
+  request[kVid] = vid;
   request.remove(kType);
   return request;
+}
+
+std::optional<NUVPlayLogItemModel> recordOfShow(const QVariantMap& request) {
+  return PlayRecordManage::sharedInstance()->playlogItemWithShowid(
+      MVHD_stringValueForKey(request, kVid));
+}
+
+// A show goes on with the episode that was watched last: the place there belongs to no other.
+QVariantMap withRecordedEpisode(const QVariantMap& request) {
+  if (!namesShow(request)) return request;
+  const auto record = recordOfShow(request);
+  return record && !record->videoid.isEmpty() ? withEpisode(request, record->videoid) : request;
+}
+
+// Of a show's play information, the episode that was watched last. Null when there is none.
+QString newestRecorded(const QVariant& episodes) {
+  QStringList vids;
+  for (const QVariant& episode : episodes.toList())
+    vids << MVHD_stringValueForKey(episode, "encodevid");
+  for (const NUVPlayLogItemModel& item : PlayRecordManage::sharedInstance()->playRecordItems()) {
+    if (!item.videoid.isEmpty() && vids.contains(item.videoid)) return item.videoid;
+  }
+  return {};
 }
 
 // An address may give a film's name in place of the id by which the history knows it.
@@ -240,7 +259,8 @@ void PlayerManager::openNetFile(const QVariantMap& wanted) {
 void PlayerManager::playOnline(const QVariantMap& request) {
   stopPlayer();
   const QVariantMap param = playParamOf(request);
-  beginPlay(PlayType::Online, request, param);
+  beginPlay(PlayType::Online, request);
+  MVHD_setObject(mPlayerModel.playParam, param.value("lang"), "lang");
   if (const QString source = MVHD_stringValueForKey(request, kVvSource); !source.isEmpty())
     MVJsonClient::sharedInstance()->reportPV(source);
 
@@ -256,6 +276,18 @@ void PlayerManager::playOnline(const QVariantMap& request) {
   mPlayer->playWithMirvoVid(vid, quality, chooseDecodeScheme("online"), extra);
   logPlay("=>PlayerManager playvid:" +
           QStringList{vid, quality, versions(), toString(extra)}.join(','));
+}
+
+// A show that has been renamed has another id than in the history, but its episodes keep theirs.
+// False when the one that begins is the right one.
+bool PlayerManager::goOnWithKnownEpisode() {
+  const QVariantMap request = mPlayerModel.playParam;
+  if (!namesShow(request) || recordOfShow(request)) return false;
+  const QString vid =
+      newestRecorded(MVHD_safeObjectForKey(mPlayer->upsInfo().value("videos"), "list"));
+  if (vid.isNull()) return false;
+  playOnline(withEpisode(request, vid));
+  return true;
 }
 
 // Serves a request for the video that is playing.
@@ -275,8 +307,7 @@ bool PlayerManager::keepsPlaying(const QVariantMap& request) {
   return true;
 }
 
-void PlayerManager::beginPlay(PlayType type, const QVariantMap& request,
-                              const QVariantMap& playParam) {
+void PlayerManager::beginPlay(PlayType type, const QVariantMap& request) {
   // The cast may have ended since the window was closed.
   const bool isReopened = !mPlayerWC->window()->isVisible();
   if (isReopened && mPlayerModel.isWireless && !castPlayer()->isPlaying()) leaveCast();
@@ -287,8 +318,8 @@ void PlayerManager::beginPlay(PlayType type, const QVariantMap& request,
   mLocal = {};
   mPlayerModel.resetPlayerModel();
   mPlayerModel.playType = type;
-  mPlayerModel.playParam = playParam;
-  mTracks = TrackChoice(playParam);
+  mPlayerModel.playParam = request;
+  mTracks = TrackChoice(request);
   updatePlayListView(MVHD_stringValueForKey(request, "pageSource"));
   updateUI(type);
 }
@@ -306,10 +337,19 @@ void PlayerManager::updatePlayListView(const QString& pageSource) {
   if (pageSource != "playlist") mPlayerMediaListVC->hide();
 }
 
+// What was asked for, with what the viewer has chosen since.
+QVariantMap PlayerManager::requestAgain(const char* source) const {
+  QVariantMap request = mPlayerModel.playParam;
+  request[kVvSource] = source;
+  // Its "lang" has followed the viewer, but counts only without a code.
+  if (!mPlayerModel.currentLang().isEmpty()) request.remove("langcode");
+  mTracks.passOn(request);
+  return request;
+}
+
 void PlayerManager::restartPlayer(const QVariantMap& extra) {
   qInfo("PlayerManager：%s", __func__);
-  QVariantMap request = mPlayerModel.playParam;
-  request[kVvSource] = play_sources::kReplay;
+  QVariantMap request = requestAgain(play_sources::kReplay);
   if (mPlayerModel.isLocalPlayType())
     request["point"] = mControllerVC->currentTime() * kMillisecondsPerSecond;
   request.insert(extra);
@@ -319,11 +359,9 @@ void PlayerManager::restartPlayer(const QVariantMap& extra) {
 
 void PlayerManager::cbRestartPlayer(const QString& quality) {
   if (!mPlayer) return;
-  QVariantMap request = mPlayerModel.playParam;
-  request[kVvSource] = play_sources::kUserLogin;
   if (!quality.isEmpty())
     THDataManager::sharedManager()->importWithObject(quality, settings_keys::kPlayerQuality);
-  openNetFile(request);
+  openNetFile(requestAgain(play_sources::kUserLogin));
 }
 
 // In the language of the present play.
@@ -346,6 +384,15 @@ void PlayerManager::prepareNext() {
   const QVariantMap param = playParamOf(*next);
   mPlayer->prepareMirvoVid(MVHD_stringValueForKey(param, kVid), param.value("quality").toString(),
                            extraInfoOf(param));
+}
+
+// An episode may have been added since the list was fetched.
+void PlayerManager::followEnd(double secondsLeft) {
+  const bool isNear = secondsLeft <= kSecondsToPrepareNext;
+  const bool comesNear = isNear && !mPlay.nearsItsEnd;
+  mPlay.nearsItsEnd = isNear;
+  if (comesNear && !mPlayerMediaListVC->nextVideoParam()) mPlayerMediaListVC->lookForNext();
+  if (isNear) prepareNext();
 }
 
 std::optional<QVariantMap> PlayerManager::cbNextPlayParam() {

@@ -38,7 +38,7 @@ class PlayerManager : public QObject,
   // The keys of a request are in commands.h and play_request.h. A request for the video that is
   // playing only brings the window to the front.
   void openNetFile(const QVariantMap& wanted);
-  // A local file or a download, from its beginning.
+  // A local file or a download, from the request's "point" or else its beginning.
   void openLocal(const QVariantMap& request);
   // Either of them, by the request's "dataSourceType".
   void playVideoWithParam(const QVariantMap& request) override;
@@ -85,6 +85,7 @@ class PlayerManager : public QObject,
   QString rlShareVideoParam() override;
   QVariantMap rlReportVideoParam() override;
   void rlUpdateViewSize() override;
+  void rlCoveredHeightChanged(int height) override;
   void rlDidSelectedSubtitlePath(const QString& path) override;
   void rlProjCurrentVideo(const QVariantMap& deviceInfo) override { projCurrentVideo(deviceInfo); }
   QString currentVid() override { return mPlayerModel.upsMediaInfo.encodeid; }
@@ -157,6 +158,7 @@ class PlayerManager : public QObject,
     bool hasToldContentService = false;
     bool hasTime = false;  // before that, the bar's 0 must not replace the saved position
     bool waitFirstUpdateTime = false;
+    bool nearsItsEnd = false;
     int64_t lastUpdateTime = 0;
     QString oldLanguage;  // the code and the quality before a switch
     QString oldquality;
@@ -174,14 +176,17 @@ class PlayerManager : public QObject,
   void unsetupPlayer();
   void tidyUp();
   void playOnline(const QVariantMap& request);
+  bool goOnWithKnownEpisode();
   bool keepsPlaying(const QVariantMap& request);
-  void beginPlay(PlayType type, const QVariantMap& request, const QVariantMap& playParam);
+  void beginPlay(PlayType type, const QVariantMap& request);
   void resetWndSize(bool toFront) { mPlayerWC->resetWndSize(toFront); }
   void updateUI(PlayType type);
   void updatePlayListView(const QString& pageSource);
   void openByDataSource(const QVariantMap& request);
+  QVariantMap requestAgain(const char* source) const;
   std::optional<QVariantMap> nextRequest(bool automatic) const;
   void prepareNext();
+  void followEnd(double secondsLeft);
   bool showsOnlineVideo() const;
   void loginAction();
   void logoutAction();

@@ -18,7 +18,6 @@ namespace {
 constexpr int kUsualVolume = 60;
 constexpr int kFullVolume = 100;
 constexpr int kSecondsBetweenRecords = 60;
-constexpr int kSecondsToPrepareNext = 30;
 constexpr std::chrono::milliseconds kFullScreenDelay{100};
 
 void logCommand(const char* name) { qInfo("PlayerManager：%s", name); }
@@ -103,7 +102,6 @@ void PlayerManager::switchLang(const QString& name) {
   if (mPlayerModel.offersFilmSound()) return follow(mTracks.chooseSound(name));
   if (const QString code = VideoLangTool::sharedInstance()->langCodeForLang(name); !code.isNull()) {
     mPlay.oldLanguage = mPlayer->langcode();
-    mPlayerModel.playParam.remove("langcode");  // Else a replay would take the request's again.
     mPlayer->setLangcode(code);
   }
   if (mPlayer) prasePlaylist(playInformation());
@@ -139,7 +137,7 @@ void PlayerManager::updateTime(double time) {
   mRootLayerVC->updateTime(time);
   mControllerVC->updateTime(time);
   const double duration = mPlayer ? mPlayer->duration() : 0;
-  if (duration > 0 && duration - time <= kSecondsToPrepareNext) prepareNext();
+  if (duration > 0) followEnd(duration - time);
   if (std::exchange(mPlay.waitFirstUpdateTime, false) || second % kSecondsBetweenRecords == 0)
     addPlayonlineRecord();
 }
@@ -251,6 +249,10 @@ QVariantMap PlayerManager::rlReportVideoParam() {
 
 void PlayerManager::rlUpdateViewSize() {
   if (mPlayer && mPlayer->view()) mPlayer->switchScreenModeTo({mPlayer->view()->rect()}, false);
+}
+
+void PlayerManager::rlCoveredHeightChanged(int height) {
+  if (mPlayer) mPlayer->setCoveredHeight(height);
 }
 
 void PlayerManager::tbHomepage() { NUVNotification::asyncPostNotify(commands::kShowMainWindow); }

@@ -59,7 +59,7 @@ void PlayerManager::enginePlayerPlayerStateSwitchTo(MXEnginePlayer* engine, cons
     playDidStop(from, userInfo);
   } else if (to == kStateVideoInfoReady) {
     mPlay.isRetry = MVHD_boolValueForKey(userInfo, "isReplay");
-    if (engine->isLocalPlay()) return;
+    if (engine->isLocalPlay() || goOnWithKnownEpisode()) return;
     prasePlaylist(playInformation());
     follow(recallFilmTracks());
     restoreSubtitleOffset();
@@ -96,7 +96,7 @@ void PlayerManager::playDidStop(const QString& from, const QVariantMap& userInfo
 
   const int64_t level2 = MVHD_asLongLong(userInfo.value("ErrorInfo").toList().value(1));
   OPError error = endPlayCode(playerCodeOf(userInfo), level2, errorDescribe(),
-                              !mPlayerModel.upsMediaInfo.trialTime.isNull());
+                              mPlayerModel.upsMediaInfo.isTrial());
   if (error.message.isEmpty() && !mPlayer->isLocalPlay() && blamesFile(error.playerCode))
     error.message = getDetailErrorMsg(0, kFilmNotServed);
   // What is no UTF-8 in a name has become this sign, which finds no file.
@@ -142,7 +142,7 @@ void PlayerManager::showTitleOfRefused(const QString& vid) {
 
 void PlayerManager::featureDidStart() {
   mPlay.playCodes = kFeatureStarted;  // After an advertisement the start record had no code yet.
-  if (mPlayer->isLocalPlay() || mPlayerModel.upsMediaInfo.trialTime.isEmpty())
+  if (mPlayer->isLocalPlay() || !mPlayerModel.upsMediaInfo.isTrial())
     updateDuration(mPlayer->duration());
   // Only the engine knows it, and a cast from the end page needs it too.
   if (mPlayer->isLocalPlay()) mPlayerModel.upsMediaInfo.duration = mPlayer->duration();
@@ -243,7 +243,7 @@ void PlayerManager::updateOnlinePlayInfo() {
   const UpsMediaInfoModel& media = mPlayerModel.upsMediaInfo;
   mTitleVC->setTitleText(media.videoPlayInfoShowTitle);
   updateTitleBarDownloadBtnState();
-  if (!media.trialTime.isNull()) mControllerVC->updateTrialTime(MVHD_asDouble(media.trialTime));
+  if (media.isTrial()) mControllerVC->updateTrialTime(MVHD_asDouble(media.trialTime));
   if (haveBarrage()) {
     if (mPlayerModel.isWireless)
       THDataManager::sharedManager()->importWithObject(0, settings_keys::BarrageSwitch);
@@ -261,6 +261,7 @@ void PlayerManager::loadEpisodeList() {
   if (model.upsMediaInfo.encodeid.isEmpty()) return keepEpisodeList();
   const QVariant seq = model.videoListSeq(model.upsMediaInfo.encodeid);
   mPlayerMediaListVC->vid = model.upsMediaInfo.encodeid;
+  mPlayerMediaListVC->otherVids = model.upsMediaInfo.langDicByVid.keys();
   if (!model.videoAlbumid().isEmpty()) {
     mPlayerMediaListVC->dataSourceType = data_sources::kPlaylist;
     mPlayerMediaListVC->loadFidVideos(model.videoAlbumid(),

@@ -85,7 +85,7 @@ void PlayerManager::openLocal(const QVariantMap& request) {
   const QString path = MVHD_stringValueForKey(request, command_keys::kFilepath);
   const bool isDownload = source == data_sources::kDownloads;
   stopPlayer();
-  beginPlay(isDownload ? PlayType::Downloaded : PlayType::LocalFile, request, request);
+  beginPlay(isDownload ? PlayType::Downloaded : PlayType::LocalFile, request);
   isDownload ? loadDownloadList(request) : mPlayerMediaListVC->loadSingleVideo();
   mLocal.localPlayFilePath = path;
   mTitleVC->setTitleText(QFileInfo(decodedPath(path)).completeBaseName() + "[本地]");
@@ -104,7 +104,7 @@ void PlayerManager::openLocal(const QVariantMap& request) {
                             isDownload ? chooseDecodeScheme("local cache") : kSoftwareDecoding,
                             true, extra);
   restoreSubtitleOffset();
-  mPlayer->switchSubtitle(!mTracks.record().subtitlesOff);
+  mPlayer->switchSubtitle(first.subtitlesOn.value_or(true));
   logPlay(
       "=>PlayerManager playitem:" +
       QStringList{UrlEncode::encodeString(toString(item)), versions(), toString(extra)}.join(','));
@@ -131,14 +131,11 @@ void PlayerManager::loadDownloadList(const QVariantMap& request) {
 
 TrackChoice::Orders PlayerManager::recallFilmTracks() {
   mTracks.offer(mPlayerModel.subtitlesOutside());
-  const TrackChoice::Orders orders =
-      mTracks.recall(NUVLocalFilePlayHelper::tracksOfFilm(filmName()));
-  if (!mPlayerModel.isLocalPlayType() || orders.subtitleFile || mTracks.record().subtitleTrack >= 0)
-    return orders;
-  if (const QString own = NUVLocalFilePlayHelper::subtitlesPathForFilePath(filmName());
-      !own.isEmpty())
-    mTracks.useFile(kFileScheme + own);
-  return orders;
+  const QString file = mPlayerModel.isLocalPlayType()
+                           ? NUVLocalFilePlayHelper::subtitlesPathForFilePath(filmName())
+                           : QString();
+  return mTracks.recall(NUVLocalFilePlayHelper::tracksOfFilm(filmName()),
+                        file.isEmpty() ? file : kFileScheme + file);
 }
 
 QVariantMap PlayerManager::creatLocalVideoParam(const QString& path) const {
@@ -160,7 +157,7 @@ QString PlayerManager::localPlayFileTitle() const {
   return lastPathComponent(mLocal.localPlayFilePath);
 }
 
-// Tells the player, keeps the choice, and puts it where a replay finds it.
+// Tells the player, and keeps the choice.
 void PlayerManager::follow(const TrackChoice::Orders& orders) {
   if (mPlayer) {
     if (orders.sound) mPlayer->setFilmSound(*orders.sound);
@@ -168,7 +165,6 @@ void PlayerManager::follow(const TrackChoice::Orders& orders) {
     if (orders.subtitlesOn) mPlayer->switchSubtitle(*orders.subtitlesOn);
     if (orders.subtitleTrack) mPlayer->setFilmSubtitles(*orders.subtitleTrack);
   }
-  mTracks.passOn(mPlayerModel.playParam);
   if (orders.toBeSaved) NUVLocalFilePlayHelper::saveTracksOfFilm(filmName(), mTracks.record());
 }
 
@@ -189,9 +185,8 @@ QString PlayerManager::filmName() const {
 }
 
 void PlayerManager::passOnTracks(QVariantMap& next) const {
-  mTracks.passOn(next);
-  // The next film of a playlist may be in a language that the viewer must read.
-  if (mPlayerMediaListVC->dataSourceType == data_sources::kPlaylist) next.remove(kSubtitlesOff);
+  const bool isPlaylist = mPlayerMediaListVC->dataSourceType == data_sources::kPlaylist;
+  isPlaylist ? mTracks.passOnToOtherFilm(next) : mTracks.passOn(next);
 }
 
 // A chosen file keeps its delay with its copy.

@@ -24,6 +24,7 @@
 #include "player/playerengine/engine/engine_player.h"
 #include "sdk/kit/notifications.h"
 #include "sdk/tracking/tracking.h"
+#include "sdk/values/text_additions.h"
 #include "service/local_service.h"
 #include "tests/renderer/scripted_renderer.h"
 #include "tests/support/media_file.h"
@@ -90,16 +91,56 @@ class Watching : public testing::Test {
     QCoreApplication::sendEvent(manager.playerWC()->window(), &release);
   }
 
+  // Of the only one, as soon as the service has seen it.
+  QString idOfOwnFilm() {
+    QString id;
+    eventually([&] {
+      const auto catalogue = service.films().catalogue();
+      for (const service::Hit& hit : catalogue->search("film")) id = hit.title.videos[0].id.c_str();
+      return !id.isEmpty();
+    });
+    return id;
+  }
+
+  // As soon as the service has seen that many episodes.
+  service::Title ownShow(const std::string& name, size_t episodes) {
+    std::optional<service::Title> show;
+    eventually([&] {
+      const auto catalogue = service.films().catalogue();
+      for (const service::Hit& hit : catalogue->search(name)) show = hit.title;
+      return show && show->videos.size() == episodes;
+    });
+    return show.value();
+  }
+
+  bool showsText() const {
+    if (!manager.player()) return false;
+    const QImage picture = manager.player()->view()->grab().toImage();
+    int white = 0;
+    for (int y = 0; y < picture.height(); ++y) {
+      for (int x = 0; x < picture.width(); ++x) white += qRed(picture.pixel(x, y)) > 200;
+    }
+    return white > 100;
+  }
+
   void breakDown() {
     for (const char* interface : {"/segment/", "/ups/get.json"})
       service.script(interface, {.status = 403});
   }
 
   const support::TempFolder ownFilms;
+  // What happens when the second part of a film is asked for. Expired addresses hold again when the
+  // client has asked for new ones.
   std::atomic<bool> breaksDownAmidFilm = false;
+  std::atomic<bool> addressesExpire = false;
   service::LocalService service{
       {.films = ownFilms / "", .onRequest = [this](const service::HttpRequest& request) {
-         if (breaksDownAmidFilm && request.path().ends_with("/1.mp4")) breakDown();
+         const bool isSecondPart = request.path().starts_with("/segment/") &&
+                                   request.path().find("/1.") != std::string::npos;
+         if (breaksDownAmidFilm && isSecondPart) breakDown();
+         if (!addressesExpire) return;
+         if (isSecondPart) service.script("/segment/", {.status = 403});
+         if (request.path() == "/ups/get.json") service.restore("/segment/");
        }}};
   support::ScopedVariable address{"MIRVO_SERVICE", service.baseAddress()};
   const support::PrivateNetwork network;
@@ -304,6 +345,31 @@ TEST_F(Watching, ARetryGoesOnWhereTheServiceBrokeDown) {
   EXPECT_GE(bar->currentTime(), 8);
 }
 
+TEST_F(Watching, AFilmThatBeginsAnewAfterItsAddressesExpiredKeepsTheChosenTracks) {
+  create_directories(ownFilms / "film/VIDEO_TS");
+  const std::string firstFile = ownFilms / "film/VIDEO_TS/VTS_01_1.VOB";
+  const support::TempFolder folder;
+  ASSERT_TRUE(WriteWholeFile(folder / "a.srt", "1\n00:00:00,000 --> 00:00:12,000\n██████\n"));
+  support::runShell(
+      "ffmpeg -v error -nostdin -f lavfi -i color=blue:s=320x180:r=5:d=12 -f lavfi -i sine=d=12 "
+      "-i a.srt -i a.srt -map 0 -map 1 -map 1 -map 2 -map 3 -c:s srt -metadata:s:a:0 language=eng "
+      "-metadata:s:a:1 language=jpn -metadata:s:s:0 language=fre "
+      "-metadata:s:s:1 language=ger -f matroska " +
+          firstFile,
+      folder.path());
+  copy(std::filesystem::path(firstFile), ownFilms / "film/VIDEO_TS/VTS_01_2.VOB");
+  addressesExpire = true;
+  ASSERT_TRUE(open(idOfOwnFilm()));
+  manager.rlDidSelectedSubtitlePath(manager.cbPlayerModel()->subtitles().at(0).url);
+  manager.cbSwitchLang("日语");
+  ASSERT_TRUE(eventually([&] { return service.requests("/ups/get.json").size() == 2; }));
+  addressesExpire = false;
+  seekTo(14);
+  EXPECT_EQ(manager.cbSubtitleName(), "法语");
+  EXPECT_TRUE(eventually([&] { return showsText(); }));
+  EXPECT_TRUE(manager.player()->filmTracks().at(1).isPlaying);
+}
+
 TEST_F(Watching, AReplayKeepsThePositionOfAFilmThatWasOpenedByItsName) {
   copy(support::mediaFile({.seconds = 40}), ownFilms / "named.mp4");
   ASSERT_TRUE(eventually([&] { return service.films().find("named") != nullptr; }));
@@ -388,6 +454,38 @@ TEST_F(Watching, TheHistoryFollowsAFilmThatRunsAndOneSeenToItsEndBeginsAnew) {
   EXPECT_LT(bar->currentTime(), 15);
 }
 
+TEST_F(Watching, ASeriesInItsSecondLanguageGoesOnWithTheNextEpisodeInThatLanguage) {
+  const auto playsInEnglish = [&](int number) {
+    return plays(inEnglish(episodeId(kDubbedShow, number)).c_str()) &&
+           eventually([&] { return list->nextVideoParam().has_value(); });
+  };
+  ASSERT_TRUE(open(episode(kDubbedShow, 2)));
+  bar->playerLangViewControllerDidSelected(1, "英语");
+  ASSERT_TRUE(playsInEnglish(2));
+  EXPECT_EQ(list->currentIndex(), 1);
+  bar->nextBtnClick();
+  ASSERT_TRUE(playsInEnglish(3));
+  manager.seekPlayer(38);
+  ASSERT_TRUE(playsInEnglish(4));
+  EXPECT_EQ(list->currentIndex(), 3);
+  EXPECT_EQ(PlayRecordManage::sharedInstance()->playRecordItems().at(0).showSeq, 4);
+}
+
+TEST_F(Watching, AnEpisodeThatIsAddedWhileTheLastOnePlaysFollowsIt) {
+  create_directory(ownFilms / "Show");
+  const auto add = [&](const char* name) {
+    copy(support::mediaFile({.seconds = 40}), ownFilms / "Show" / name);
+  };
+  for (const char* name : {"1.mp4", "2.mp4"}) add(name);
+  ASSERT_TRUE(open(ownShow("show", 2).videos[1].id.c_str()));
+  add("3.mp4");
+  const service::Title show = ownShow("show", 3);
+  seekTo(15);
+  ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
+  manager.seekPlayer(38);
+  EXPECT_TRUE(plays(show.videos[2].id.c_str()));
+}
+
 TEST_F(Watching, TheNextButtonLeadsPastAnEpisodeThatFailed) {
   ASSERT_TRUE(open(episode(kShortShow, 1)));
   ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
@@ -426,6 +524,18 @@ TEST_F(Watching, ATrialEndsWithTheOffer) {
   ASSERT_TRUE(open(kPaidFilm));
   manager.seekPlayer(kTrialSeconds + 5);
   EXPECT_TRUE(eventually([&] { return page->openVipBtn->isVisible(); }));
+}
+
+TEST_F(Watching, ATrialWithoutTimeIsNoneAndTheNextEpisodeFollows) {
+  ASSERT_TRUE(open(episode(kShortShow, 2)));
+  QVariantMap answer = manager.player()->upsInfo();
+  answer["trial"] = QVariantMap{{"time", 0}};
+  service.script("/ups/get.json",
+                 {.body = toString(QVariantMap{{"data", answer}}).toStdString(), .times = 1});
+  manager.restartPlayer();
+  ASSERT_TRUE(plays(episode(kShortShow, 2)));
+  manager.seekPlayer(38);
+  EXPECT_TRUE(plays(episode(kShortShow, 3)));
 }
 
 TEST_F(Watching, ASwitchKeepsThePositionAndOneThatFailsRestoresTheButton) {
@@ -481,6 +591,24 @@ TEST_F(Watching, AShowGoesOnWithTheEpisodeThatWasWatchedLast) {
   const QPointer engine = manager.player();
   manager.openNetFile(show);
   EXPECT_EQ(manager.player(), engine) << "it plays already";
+}
+
+TEST_F(Watching, AShowWhoseFolderWasRenamedGoesOnWhereItStoppedAndStandsOnceInTheHistory) {
+  create_directory(ownFilms / "old film");
+  for (const char* name : {"old film/1.mp4", "old film/2.mp4", "old film/3.mp4"})
+    copy(support::mediaFile({.seconds = 40}), ownFilms / name);
+  const service::Title before = ownShow("old film", 3);
+  ASSERT_TRUE(open(before.videos[1].id.c_str()));
+  seekTo(18);
+  manager.playerWC()->window()->close();
+
+  rename(ownFilms / "old film", ownFilms / "new film");
+  const service::Title after = ownShow("new film", 3);
+  ASSERT_NE(after.id, before.id);
+  manager.openNetFile({{"vid", after.id.c_str()}, {"type", "showid"}});
+  ASSERT_TRUE(plays(after.videos[1].id.c_str()));
+  EXPECT_GE(bar->currentTime(), 17);
+  EXPECT_EQ(PlayRecordManage::sharedInstance()->playRecordItems().size(), 1);
 }
 
 TEST_F(Watching, AShowWhoseLastEpisodeHasBeenDeletedStartsAnew) {
@@ -732,24 +860,11 @@ TEST_P(OwnFilm, ShowsItsOwnSubtitlesAndRemembersWhichTracksWereChosen) {
           std::string(GetParam()) + "' " + film,
       folder.path());
   if (isDisc) copy(std::filesystem::path(film), ownFilms / "film/VIDEO_TS/VTS_01_2.VOB");
-  QString id;
-  ASSERT_TRUE(eventually([&] {
-    const auto catalogue = service.films().catalogue();
-    for (const service::Hit& hit : catalogue->search("film")) id = hit.title.videos[0].id.c_str();
-    return !id.isEmpty();
-  }));
+  const QString id = idOfOwnFilm();
   const auto opens = [&] {
     manager.stopPlayer();
     isOpened ? manager.openLocal({{"filepath", film.c_str()}}) : manager.openNetFile({{"vid", id}});
     return plays();
-  };
-  const auto showsText = [&] {
-    const QImage picture = manager.player()->view()->grab().toImage();
-    int white = 0;
-    for (int y = 0; y < picture.height(); ++y) {
-      for (int x = 0; x < picture.width(); ++x) white += qRed(picture.pixel(x, y)) > 200;
-    }
-    return white > 100;
   };
   const auto playsSound = [&](size_t number) {
     return eventually([&] { return manager.player()->filmTracks().at(number).isPlaying; });
@@ -757,7 +872,7 @@ TEST_P(OwnFilm, ShowsItsOwnSubtitlesAndRemembersWhichTracksWereChosen) {
 
   ASSERT_TRUE(opens());
   EXPECT_EQ(manager.cbSubtitleName(), "德语");
-  EXPECT_TRUE(eventually(showsText));
+  EXPECT_TRUE(eventually([&] { return showsText(); }));
   EXPECT_FALSE(bar->langButton->isHidden());
   EXPECT_EQ(bar->langButton->text(), "日语");
   EXPECT_TRUE(playsSound(1));
@@ -773,12 +888,12 @@ TEST_P(OwnFilm, ShowsItsOwnSubtitlesAndRemembersWhichTracksWereChosen) {
   EXPECT_EQ(manager.cbSubtitleDelayTime(), 0.5);
   EXPECT_EQ(bar->langButton->text(), "英语");
   EXPECT_TRUE(playsSound(0));
-  EXPECT_TRUE(eventually(showsText));
+  EXPECT_TRUE(eventually([&] { return showsText(); }));
 
   if (isDisc) {
     seekTo(32);  // into its second file
     EXPECT_TRUE(playsSound(0));
-    EXPECT_TRUE(eventually(showsText));
+    EXPECT_TRUE(eventually([&] { return showsText(); }));
   }
 
   manager.cbSubtitleSwitchDidChanged(false);
@@ -786,7 +901,7 @@ TEST_P(OwnFilm, ShowsItsOwnSubtitlesAndRemembersWhichTracksWereChosen) {
   EXPECT_FALSE(manager.cbSubtitleOn());
   EXPECT_FALSE(showsText());
   manager.cbSubtitleSwitchDidChanged(true);
-  EXPECT_TRUE(eventually(showsText));
+  EXPECT_TRUE(eventually([&] { return showsText(); }));
 }
 
 TEST_F(Watching, TheNextOwnEpisodePlaysTheLanguageThatWasChosen) {

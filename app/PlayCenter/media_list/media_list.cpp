@@ -86,7 +86,7 @@ void PlayerMediaListViewController::loadUI() {
 }
 
 void PlayerMediaListViewController::loadShowVideos(const QString& showid, const QVariant& seq) {
-  if (isSameId(showid, mShowid) && moveToListed(data_sources::kShow, vid)) return;
+  if (isSameId(showid, mShowid) && moveToListed(data_sources::kShow, indexOfPlaying())) return;
   mShowid = showid;
   mFid = QString();
   reset();
@@ -103,7 +103,7 @@ void PlayerMediaListViewController::loadShowVideos(const QString& showid, const 
 }
 
 void PlayerMediaListViewController::loadFidVideos(const QString& fid, const QVariant& seq) {
-  if (isSameId(fid, mFid) && moveToListed(data_sources::kPlaylist, vid)) return;
+  if (isSameId(fid, mFid) && moveToListed(data_sources::kPlaylist, indexOfPlaying())) return;
   mFid = fid;
   reset();
   const int page = mCurrentTab = tabOfIndex(MVHD_asInt(seq));
@@ -132,7 +132,7 @@ void PlayerMediaListViewController::loadSingleVideo() {
 }
 
 bool PlayerMediaListViewController::moveToVideo(const QString& id) {
-  return moveToListed(mPlayerMeidaListModel.dataSourceType, id);
+  return moveToListed(mPlayerMeidaListModel.dataSourceType, mPlayerMeidaListModel.indexByVid(id));
 }
 
 void PlayerMediaListViewController::reset() {
@@ -145,8 +145,15 @@ void PlayerMediaListViewController::reset() {
   reloadRows();
 }
 
-bool PlayerMediaListViewController::moveToListed(const QString& type, const QString& identifier) {
-  const int32_t index = mPlayerMeidaListModel.indexByVid(identifier);
+int32_t PlayerMediaListViewController::indexOfPlaying() const {
+  int32_t index = mPlayerMeidaListModel.indexByVid(vid);
+  for (const QString& other : otherVids) {
+    if (index < 0) index = mPlayerMeidaListModel.indexByVid(other);
+  }
+  return index;
+}
+
+bool PlayerMediaListViewController::moveToListed(const QString& type, int32_t index) {
   if (mPlayerMeidaListModel.dataSourceType != type || index < 0) return false;
   mCurrentIndex = index;
   navVC->checkTabNum(tabOfIndex(index));
@@ -182,7 +189,7 @@ void PlayerMediaListViewController::requestPage(int page, PageHandler parsed,
 }
 
 void PlayerMediaListViewController::showFirstPage(int page) {
-  mCurrentIndex = mPlayerMeidaListModel.indexByVid(vid);
+  mCurrentIndex = indexOfPlaying();
   navVC->reloadData();
   navVC->checkTabNum(page);
 }
@@ -241,6 +248,16 @@ std::optional<QVariantMap> PlayerMediaListViewController::nextVideoParam() const
   if (item.isEmpty()) return {};
   item[data_sources::kKey] = dataSourceType;
   return playable(item);
+}
+
+void PlayerMediaListViewController::lookForNext() {
+  const QString& type = mPlayerMeidaListModel.dataSourceType;
+  if (mCurrentIndex < 0 || (type != data_sources::kShow && type != data_sources::kPlaylist)) return;
+  requestPage(tabOfIndex(int64_t{mCurrentIndex} + 1), [this](const QVariantMap&) {
+    const int tab = mCurrentTab;
+    navVC->reloadData();
+    navVC->checkTabNum(tab);
+  });
 }
 
 void PlayerMediaListViewController::listCellSelected(int32_t index) {

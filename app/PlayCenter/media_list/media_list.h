@@ -28,8 +28,8 @@ class PlayerMediaListViewController : public MediaListView,
 
   explicit PlayerMediaListViewController(QWidget* parent = nullptr);
 
-  // Set `vid` and `dataSourceType` first. `seq` is the playing video's place, if that is known:
-  // from 1 in a show, from 0 in a playlist. A list that holds the video already is kept.
+  // Set `vid`, `otherVids` and `dataSourceType` first. `seq` is the playing video's place, if that
+  // is known: from 1 in a show, from 0 in a playlist. A list that holds the video already is kept.
   void loadShowVideos(const QString& showid, const QVariant& seq);
   void loadFidVideos(const QString& fid, const QVariant& seq);
   // A download task, as the history has it, with the "filepath" that is playing.
@@ -43,6 +43,8 @@ class PlayerMediaListViewController : public MediaListView,
 
   // Nothing at the list's end, or while that page has not come.
   std::optional<QVariantMap> nextVideoParam() const;
+  // Asks the service again whether the last one is still the last.
+  void lookForNext();
   int32_t currentIndex() const { return mCurrentIndex; }
 
   int navBeginNumber() override { return 1; }
@@ -56,6 +58,8 @@ class PlayerMediaListViewController : public MediaListView,
   kit::Weak<PlayerMediaListViewControllerDelegate> delegate;
   QString dataSourceType;
   QString vid;
+  // The same video's in its other languages: a list may hold it in any of them.
+  QStringList otherVids;
 
   MVTextField* const tableListTitle;
   NavViewController* const navVC;
@@ -69,7 +73,8 @@ class PlayerMediaListViewController : public MediaListView,
   using PageHandler = std::function<void(const QVariantMap& detail)>;
 
   void loadUI();
-  bool moveToListed(const QString& type, const QString& identifier);
+  int32_t indexOfPlaying() const;
+  bool moveToListed(const QString& type, int32_t index);
   void requestPage(int page, PageHandler parsed, std::function<void()> failed = nullptr);
   void showFirstPage(int page);
   void showTitle(const QString& title);

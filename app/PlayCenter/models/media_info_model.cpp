@@ -3,6 +3,8 @@
 #include "app/PlayCenter/video_tools/quality_tool.h"
 #include "sdk/values/safe_value.h"
 
+bool UpsMediaInfoModel::isTrial() const { return MVHD_asDouble(trialTime) > 0; }
+
 QVariantMap chooseStream(const QVariantList& streams, const QString& qualityParam,
                          const QString& langCode) {
   QVariant chosen = streams.value(0);

@@ -35,7 +35,9 @@ struct UpsMediaInfoModel {
   LangCodeDic langCodeDic;
   QStringList langArray;
 
-  QString trialTime;  // seconds; null for a video that plays whole
+  QString trialTime;  // seconds
+  // A video that plays whole may have a trial of no time.
+  bool isTrial() const;
   bool downloadDisable = false;
   bool isPaid = false;
   QString ownChannelId;

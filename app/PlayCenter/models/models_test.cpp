@@ -26,6 +26,28 @@ b","seconds":600,"id":123456,"type":["channel_vip"],
   EXPECT_TRUE(model.upsMediaInfo.isChannelVipVideo);
 }
 
+TEST(PlayerModel, OnlyATimeMakesATrial) {
+  for (const auto& [time, isTrial] : {std::pair("0", false),
+                                      {R"("0")", false},
+                                      {R"("")", false},
+                                      {"360", true},
+                                      {R"("6")", true}}) {
+    PlayerModel model;
+    model.parseOnlineVideo(QString(R"({"trial":{"time":%1}})").arg(time));
+    EXPECT_EQ(model.upsMediaInfo.isTrial(), isTrial) << time;
+  }
+}
+
+TEST(PlayerModel, FindsAVideoInItsListInWhateverLanguageThatIs) {
+  PlayerModel model;
+  model.parseOnlineVideo(R"({"dvd":{"audiolang":[{"lang":"国语","langcode":"guoyu","vid":"b"},
+                                                 {"lang":"英语","langcode":"en","vid":"b2"}]},
+      "videos":{"list":[{"encodevid":"a","seq":1},{"encodevid":"b","seq":2}]}})");
+  EXPECT_EQ(model.videoListSeq("a"), 1);
+  EXPECT_EQ(model.videoListSeq("b2"), 2);
+  EXPECT_FALSE(model.videoListSeq("c").isValid());
+}
+
 TEST(PlayerModel, CastsTheNearestStream) {
   PlayerModel model;
   model.parseOnlineVideo(R"({"dvd":{"audiolang":[{"lang":"粤语","langcode":"yue","vid":"v"}]},

@@ -4,19 +4,22 @@
 //
 //   vid              text    the video's id, or a show's
 //   type             text    "showid" when vid is a show's id
-//   fid              text    the playlist that the video is in
+//   fid, f           text    the playlist that the video is in
+//   showid           text    the show that a downloaded file is in
 //   filepath         text    a file's path or "file://" URL, in place of vid
 //   point            number  where to begin, in milliseconds; the history's position replaces it
 //   langcode         text    the language's code
 //   lang             text    the language's name or code, for a request without langcode
-//   filmSound        text    the name of a sound track, for a film that has one of that name
-//   quality          text    always replaced by the saved one
+//   filmSound        texts   the sound track that the viewer chose before: its name, its language
+//   filmSubtitles    texts   the same for the subtitles
+//   subtitlesOff     number  1 when the viewer has switched them off, 0 when on
 //   password         text    what the viewer has typed for the video; never stored
 //   dataSourceType   text    one of data_sources
 //   vvSource         text    who asks: one of play_sources, or a page
 //   pageSource       text    "playlist" leaves the episodes open
-//   spm-url, spm-cnt, scm, pagename, track_info   where it was clicked, for the statistics
+//   spm-url, spm-cnt, scm, pagename, track_info, casue   where it was clicked, for the statistics
 //
+// One for an item of a list also has what else the list tells of it, such as "seq".
 // command_keys has those that other areas write.
 
 // Its "dataSourceType": the kind of list that the video belongs to.
@@ -38,7 +41,7 @@ inline constexpr char kReplay[] = "mac_playerror_replay";
 inline constexpr char kUserLogin[] = "mac_play_user_login";
 }  // namespace play_sources
 
-// What the viewer chose in this episode or the one before: a name and a language, both times.
+// What the viewer chose in the episode before, or before a replay.
 inline constexpr char kFilmSound[] = "filmSound";
 inline constexpr char kFilmSubtitles[] = "filmSubtitles";
 inline constexpr char kSubtitlesOff[] = "subtitlesOff";

@@ -185,8 +185,10 @@ QString PlayerModel::videosNextVid() const {
 
 QVariant PlayerModel::videoListSeq(const QString& encodeid) const {
   if (encodeid.isEmpty()) return {};
+  const QMap<QString, QString>& languages = upsMediaInfo.langDicByVid;
   for (const QVariant& entry : value("videos", "list").toList()) {
-    if (MVHD_stringValueForKey(entry, "encodevid") == encodeid)
+    const QString listed = MVHD_stringValueForKey(entry, "encodevid");
+    if (listed == encodeid || (languages.contains(encodeid) && languages.contains(listed)))
       return MVHD_safeObjectForKey(entry, "seq");
   }
   return {};

@@ -40,6 +40,7 @@ class PlayerModel {
   QString videoUserid() const { return text("video", "userid"); }
   QVariant videoCategoryid() const { return number("video", "category_id"); }
   QString videosNextVid() const;
+  // Also for the id of another language than the list's.
   QVariant videoListSeq(const QString& encodeid) const;
   int32_t videoSeq() const;
   int32_t totalUpdatedSeqCount() const { return 0; }
@@ -61,6 +62,7 @@ class PlayerModel {
   bool offersFilmSound() const { return upsMediaInfo.langArray.isEmpty() && !tracks.empty(); }
 
   PlayType playType = PlayType::None;
+  // The request as it came. Only its "lang" follows the play.
   QVariantMap playParam;
   QVariantMap upsDic;
   UpsMediaInfoModel upsMediaInfo;

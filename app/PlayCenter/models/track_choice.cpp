@@ -27,6 +27,11 @@ TrackChoice::TrackChoice(const QVariantMap& request) {
 
 void TrackChoice::passOn(QVariantMap& request) const { request.insert(mPassedOn); }
 
+void TrackChoice::passOnToOtherFilm(QVariantMap& request) const {
+  passOn(request);
+  request.remove(kSubtitlesOff);
+}
+
 void TrackChoice::offer(const QList<OfferedSubtitle>& outside) {
   mOutside = outside;
   const bool isFirstAnswer = mFile.isEmpty();
@@ -36,7 +41,7 @@ void TrackChoice::offer(const QList<OfferedSubtitle>& outside) {
   if (isFirstAnswer) mOn = true;
 }
 
-auto TrackChoice::recall(const NUVFilmTrackRecord& remembered) -> Orders {
+auto TrackChoice::recall(const NUVFilmTrackRecord& remembered, const QString& file) -> Orders {
   mRecord = remembered;
   if (mPassedOn.contains(kSubtitlesOff)) mRecord.subtitlesOff = mPassedOn[kSubtitlesOff].toInt();
   Orders orders;
@@ -45,15 +50,13 @@ auto TrackChoice::recall(const NUVFilmTrackRecord& remembered) -> Orders {
   if (!wanted.url.isEmpty() && trackAt(wanted.url) < 0) {
     orders.subtitleFile = mFile = wanted.url;
     note(wanted);
+  } else if (!file.isEmpty() && mRecord.subtitleTrack < 0) {
+    mFile = file;
+    mOn = true;
   }
   if (mRecord.soundTrack >= 0) orders.sound = mRecord.soundTrack;
   if (mRecord.subtitlesOff) orders.subtitlesOn = mOn = false;
   return orders;
-}
-
-void TrackChoice::useFile(const QString& path) {
-  mFile = path;
-  mOn = !mRecord.subtitlesOff;
 }
 
 auto TrackChoice::offer(const std::vector<FilmTrack>& inside, bool withSound) -> Orders {

@@ -27,15 +27,17 @@ class TrackChoice {
   TrackChoice() = default;
   // For a new play, whose request tells of the episode before.
   explicit TrackChoice(const QVariantMap& request);
-  // Puts the choices into the request for the next play.
+  // Puts the choices into the request for a replay or for the next episode.
   void passOn(QVariantMap& request) const;
+  // That may be in a language which the viewer must read, so its subtitles don't stay off.
+  void passOnToOtherFilm(QVariantMap& request) const;
 
   // What comes with the film but not inside it. The engine plays the first by itself.
   void offer(const QList<OfferedSubtitle>& outside);
-  // What was chosen for this film the last time.
-  Orders recall(const NUVFilmTrackRecord& remembered);
-  // A file of the viewer's own, in place of what comes with the film.
-  void useFile(const QString& path);
+  // What was chosen for this film the last time. `file` is a subtitle file of the viewer's own, if
+  // there is one: it goes before what comes with the film. To be called again when the engine
+  // begins the film anew.
+  Orders recall(const NUVFilmTrackRecord& remembered, const QString& file = {});
   // What is inside the film, which is known once it plays. Sound isn't chosen from it where the
   // service has a stream for each language.
   Orders offer(const std::vector<FilmTrack>& inside, bool withSound);

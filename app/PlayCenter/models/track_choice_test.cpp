@@ -127,9 +127,25 @@ TEST(TrackChoice, WhatTheViewerChoosesIsKeptAndPassedOn) {
   TrackChoice second(next);
   second.offer(kOutside);
   EXPECT_EQ(text(second.recall({})), "file http://a/2, off");
+  QVariantMap other;
+  choice.passOnToOtherFilm(other);
+  EXPECT_EQ(text(TrackChoice(other).recall({})), "");
 
   EXPECT_EQ(text(choice.chooseSubtitles("/own/b.ass")), "file /own/b.ass, on");
   EXPECT_EQ(choice.subtitleName(), "b.ass");
+}
+
+TEST(TrackChoice, AFileOfTheViewersOwnYieldsOnlyToWhatWasChosenInsideTheFilm) {
+  TrackChoice choice;
+  choice.offer(kOutside);
+  EXPECT_EQ(text(choice.recall({}, "/own/b.ass")), "");
+  EXPECT_EQ(text(choice.offer(kInside, true)), "");
+  EXPECT_EQ(choice.subtitleName(), "b.ass");
+  EXPECT_TRUE(choice.subtitleOn());
+
+  TrackChoice inside;
+  inside.recall({.subtitleTrack = 0}, "/own/b.ass");
+  EXPECT_EQ(text(inside.offer(kInside, true)), "on, track 0");
 }
 
 // The engine asks for the play information again when it begins anew after a

@@ -72,6 +72,7 @@ class Playback : public QObject, public RootLayerViewControllerDelegate {
   QVariantMap rlReportVideoParam() override { return {}; }
   QString rlShareVideoParam() override { return {}; }
   void rlUpdateViewSize() override {}
+  void rlCoveredHeightChanged(int) override {}
   void rlProjCurrentVideo(const QVariantMap&) override {}
   void rlDidSelectedSubtitlePath(const QString&) override {}
   QString currentVid() override { return "film"; }
@@ -202,7 +203,9 @@ TEST_F(Comments, ASentOneIsSignedAndEchoedAndARefusalIsTold) {
   const QString text(40, u'好');
   service.script(kSend, answering({}, -104));
   all<BarrageSendView>().first()->colorArray[1].button->click();
-  root.updateTime(30);
+  root.updateTime(5);
+  root.playerControllerBarController()->updateDuration(60);
+  root.playerControllerBarController()->progressSeekToDouble(0.5);
   type(' ' + text + '\t');
   EXPECT_EQ(nextAlert(), "亲~请先进行实名认证哦~");
   EXPECT_EQ(all<BarrageSendView>().first()->barrageStr(), text) << "it can't be sent again";

@@ -31,6 +31,7 @@ class Listener : public QObject,
   QVariantMap rlReportVideoParam() override { return {}; }
   QString rlShareVideoParam() override { return {}; }
   void rlUpdateViewSize() override {}
+  void rlCoveredHeightChanged(int) override {}
   void rlProjCurrentVideo(const QVariantMap&) override {}
   void rlDidSelectedSubtitlePath(const QString&) override {}
   QString currentVid() override { return {}; }

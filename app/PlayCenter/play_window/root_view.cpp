@@ -18,7 +18,6 @@
 #include "app/PlayCenter/views/small_views.h"
 #include "app/kit/event_monitor.h"
 #include "app/kit/pin_layout.h"
-#include "player/playercore/views/core_player_view.h"
 #include "sdk/kit/notifications.h"
 
 using namespace play_look;
@@ -113,11 +112,10 @@ void RootLayerViewController::setupPlayView(QWidget* view) {
 }
 
 void RootLayerViewController::tellCoveredHeight() {
-  MXCorePlayerView* const film = mPlayView ? MXCorePlayerView::findIn(mPlayView) : nullptr;
-  if (!film) return;
+  if (!delegate) return;
   int height = mControllerBarVC->isHidden() ? 0 : ControllerBarViewController::kHeight;
   if (isBSendViewShow()) height = ControllerBarViewController::kHeight + mBsVC->height();
-  film->setCoveredHeight(height);
+  delegate->rlCoveredHeightChanged(height);
 }
 
 bool RootLayerViewController::eventFilter(QObject*, QEvent* event) {

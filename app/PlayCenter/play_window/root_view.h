@@ -42,6 +42,8 @@ class RootLayerViewControllerDelegate {
   // The null text when the video has no address.
   virtual QString rlShareVideoParam() = 0;
   virtual void rlUpdateViewSize() = 0;
+  // So much of the picture lies under the controls, from its lower edge.
+  virtual void rlCoveredHeightChanged(int height) = 0;
   // A plain path, or an encoded "file://" address.
   virtual void rlDidSelectedSubtitlePath(const QString& path) = 0;
   virtual void rlProjCurrentVideo(const QVariantMap& deviceInfo) = 0;

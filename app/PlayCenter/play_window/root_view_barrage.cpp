@@ -146,6 +146,8 @@ void RootLayerViewController::BSEnter() {
 
 void RootLayerViewController::sendBarrage(const QString& text, qint64 pos, qint64 color) {
   if (!mBarrageManager) return;
+  // After a click on the bar, the film is still on its way there.
+  displayBarrageAtSecond(mControllerBarVC->currentTime());
   mBarrageManager->submitDM(text, {{"pos", pos}, {"color", color}, {"alpha", 1}, {"size", 1}}, {});
   report("mvmac_barrage_send");
 }

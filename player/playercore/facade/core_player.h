@@ -198,6 +198,8 @@ class MXCorePlayer : public QObject {
   uint64_t gravity() const;
   void setGravity(uint64_t gravity);
   float scale() const;
+  // By controls, from the lower edge.
+  void setCoveredHeight(int height);
   void setScale(float scale);
   QWidget* playerLayer() const;
 

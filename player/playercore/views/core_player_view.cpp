@@ -23,13 +23,6 @@ void MXCorePlayerView::setCoveredHeight(int height) {
   if (hosted()) hosted()->setCoveredHeight(height);
 }
 
-MXCorePlayerView* MXCorePlayerView::findIn(const QWidget* view) {
-  for (QWidget* child : view->findChildren<QWidget*>()) {
-    if (auto* const found = dynamic_cast<MXCorePlayerView*>(child)) return found;
-  }
-  return nullptr;
-}
-
 void MXCorePlayerView::resizeSchemePlayerViewWithRect(const QRect& rect) {
   if (mSchemePlayerView) mSchemePlayerView->setGeometry(rect);
 }

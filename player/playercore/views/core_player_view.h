@@ -26,8 +26,6 @@ class MXCorePlayerView : public QWidget {
 
   // For the view of each item to come, too.
   void setCoveredHeight(int height);
-  // The one inside that view, or null.
-  static MXCorePlayerView* findIn(const QWidget* view);
 
   void disableRender();
   void enableRender();

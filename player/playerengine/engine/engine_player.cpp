@@ -72,6 +72,7 @@ void MXEnginePlayer::setSubtitleOffset(double milliseconds) {
   mPlayer->setSubtitleOffset(milliseconds);
 }
 
+void MXEnginePlayer::setCoveredHeight(int height) { mPlayer->setCoveredHeight(height); }
 void MXEnginePlayer::setFilmSubtitles(int track) { mPlayer->setFilmSubtitles(track); }
 void MXEnginePlayer::setFilmSound(int track) { mPlayer->setFilmSound(track); }
 std::vector<FilmTrack> MXEnginePlayer::filmTracks() const { return mPlayer->filmTracks(); }

@@ -75,6 +75,8 @@ class MXEnginePlayer : public QObject {
   // the first once there is a picture, the other from the answer on.
   virtual void setFilmSubtitles(int track);
   virtual void setFilmSound(int track);
+  // Of the picture, from its lower edge, by what lies over it: subtitles stand above.
+  virtual void setCoveredHeight(int height);
   virtual void switchScreenModeTo(const MXEngineScreenMode& mode, bool animated);
   virtual void enableWaterMark(bool on);
 

@@ -57,11 +57,12 @@ void MXEnginePlayerInternal::corePlayerStartPlayVideoWithType(MXCorePlayer*, uin
 }
 
 void MXEnginePlayerInternal::startAdvertisement(int showType, int64_t index) {
+  const uint64_t number = mPlayNumber;
   mHasPicture = true;
   if (state != kStateAdvPlaying && !enter(kStateAdvPlaying)) return;
   mController.relay(&MXEngineModule::moduleControllerStartPlayWithType, showType, index,
                     QVariantMap());
-  updatePlaybackState();
+  if (number == mPlayNumber) updatePlaybackState();
 }
 
 void MXEnginePlayerInternal::corePlayerFinishPlayVideoWithType(MXCorePlayer*, uint64_t showType,

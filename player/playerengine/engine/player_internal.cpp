@@ -164,6 +164,10 @@ std::vector<FilmTrack> MXEnginePlayerInternal::filmTracks() const {
   return playsFeature() ? mCore->filmTracks() : std::vector<FilmTrack>();
 }
 
+void MXEnginePlayerInternal::setCoveredHeight(int height) {
+  if (!mIsDeinited) mCore->setCoveredHeight(height);
+}
+
 void MXEnginePlayerInternal::setFrame(const QRect& frame) {
   if (mView && !mIsDeinited) mView->setFrame(frame);
 }

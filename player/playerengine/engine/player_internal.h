@@ -51,6 +51,7 @@ class MXEnginePlayerInternal : public MXEnginePlayState, public MXCorePlayerDele
   void setFilmSubtitles(int track);
   void setFilmSound(int track);
   std::vector<FilmTrack> filmTracks() const;
+  void setCoveredHeight(int height);
   void setFrame(const QRect& frame);
 
   MXEngineCoreReadings* player() override;

@@ -246,10 +246,12 @@ void MXEnginePlayerInternal::startFeature(const Lengths& lengths) {
   // In any other state the core has started anew by itself.
   if (state != kStatePrepared && state != kStateAdvPlaying) return;
 
+  const uint64_t number = mPlayNumber;
   mFeatureHasStarted = mHasPicture = true;
   if (!enter(kStateVideoPlaying)) return;
   mController.relay(&MXEngineModule::moduleControllerStartPlayWithType, kEngineShowFeature, 0,
                     QVariantMap());
+  if (number != mPlayNumber) return;
   std::exchange(mCall.pausesAgain, false) ? setPausing(true) : updatePlaybackState();
 }
 

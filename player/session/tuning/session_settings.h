@@ -41,6 +41,8 @@ struct RemoteSettings {
   int mEnableKeepAlive = 1;
   int mMidAdSpeedLimit = 1048576;  // bytes per second
 
+  // The client turns it on, for every film: native_listener.cpp answers where the service names no
+  // value.
   int mEnableAccurateSeek = 0;
   int mEnableAccurateSeekDuration = 300;  // seconds of film up to which it holds
   int mSeekCompleteCheckInterval = 300;   // ms

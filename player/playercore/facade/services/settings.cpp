@@ -127,6 +127,10 @@ QRectF MXCorePlayer::playerViewRect() const {
   return mPlayerView ? mPlayerView->playerViewRect() : QRectF();
 }
 
+void MXCorePlayer::setCoveredHeight(int height) {
+  if (mPlayerView) mPlayerView->setCoveredHeight(height);
+}
+
 uint64_t MXCorePlayer::gravity() const { return mPlayerView ? mPlayerView->gravity() : 0; }
 
 void MXCorePlayer::setGravity(uint64_t gravity) {
