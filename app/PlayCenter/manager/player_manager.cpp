@@ -39,11 +39,18 @@ bool namesShow(const QVariantMap& request) {
   return MVHD_stringValueForKey(request, kType) == kShowid;
 }
 
+bool isReplay(const QVariantMap& request) {
+  const QString source = MVHD_stringValueForKey(request, kVvSource);
+  return source == play_sources::kReplay || source == play_sources::kUserLogin;
+}
+
 // A show goes on with the episode that was watched last: the place there belongs to no other.
-QVariantMap withRecordedEpisode(QVariantMap request) {
+QVariantMap withRecordedEpisode(QVariantMap request, const WatchedFilm& watched) {
   if (!namesShow(request)) return request;
-  const auto record = PlayRecordManage::sharedInstance()->playlogItemWithShowid(
-      MVHD_stringValueForKey(request, kVid));
+  const auto record = isReplay(request) && watched.place()
+                          ? watched.place()
+                          : PlayRecordManage::sharedInstance()->playlogItemWithShowid(
+                                MVHD_stringValueForKey(request, kVid));
   if (!record || record->videoid.isEmpty()) return request;
   request[kVid] = record->videoid;
   request.remove(kType);
@@ -62,12 +69,11 @@ std::optional<NUVPlayLogItemModel> recordOf(const QString& vid) {
   return {};
 }
 
-// The request with the saved quality, and with the position and language of the history.
-QVariantMap playParamOf(QVariantMap request) {
+// The request with the saved quality, and with the position and language of the record.
+QVariantMap playParamOf(QVariantMap request, const std::optional<NUVPlayLogItemModel>& record) {
   const QString quality = savedText(settings_keys::kPlayerQuality);
   request["quality"] = quality.isNull() ? "mp4" : quality;
 
-  const auto record = recordOf(MVHD_stringValueForKey(request, kVid));
   if (!record) return request;
   MVHD_setDoubleValue(request, double(record->resumePoint()) * kMillisecondsPerSecond, "point");
   if (MVHD_stringValueForKey(request, "lang").isEmpty() && !record->langName.isEmpty())
@@ -109,6 +115,10 @@ QString automaticSourceOf(const QVariantMap& next) {
   return automaticSources().value(MVHD_stringValueForKey(next, data_sources::kKey));
 }
 
+bool isAutomatic(const QVariantMap& request) {
+  return automaticSources().values().contains(MVHD_stringValueForKey(request, kVvSource));
+}
+
 }  // namespace
 
 PlayerManager::PlayerManager(EngineMaker makeEngine)
@@ -146,6 +156,9 @@ void PlayerManager::addListener() {
   kit::Notifications::observe(commands::kUserStatusRefresh, this,
                               [this](const QVariant&) { loginAction(); });
   kit::Notifications::observe(commands::kLogout, this, [this](const QVariant&) { logoutAction(); });
+  // The last chance to write the film's place for the viewer before the change.
+  for (const char* change : {commands::kLoadCookieAfterLogin, commands::kCleanCookieAfterLogout})
+    kit::Notifications::observe(change, this, [this](const QVariant&) { addPlayonlineRecord(); });
   kit::Notifications::observe(commands::kDownloadsChanged, this, [this](const QVariant&) {
     if (mPlayerModel.playType == PlayType::Downloaded) loadDownloadList(mPlayerModel.playParam);
   });
@@ -231,7 +244,7 @@ void PlayerManager::openByDataSource(const QVariantMap& request) {
 }
 
 void PlayerManager::openNetFile(const QVariantMap& wanted) {
-  const QVariantMap request = withRecordedEpisode(wanted);
+  const QVariantMap request = withRecordedEpisode(wanted, mWatched);
   if (keepsPlaying(request)) return;
   playOnline(request);
   if (request != wanted) mPlay.show = wanted;
@@ -239,12 +252,17 @@ void PlayerManager::openNetFile(const QVariantMap& wanted) {
 
 void PlayerManager::playOnline(const QVariantMap& request) {
   stopPlayer();
-  const QVariantMap param = playParamOf(request);
+  const QString vid = MVHD_stringValueForKey(request, kVid);
+  if (isAutomatic(request)) {
+    mWatched.follow(recordOf(vid));
+  } else if (!isReplay(request) || !mWatched.place()) {
+    mWatched.open(recordOf(vid));
+  }
+  const QVariantMap param = playParamOf(request, mWatched.place());
   beginPlay(PlayType::Online, request, param);
   if (const QString source = MVHD_stringValueForKey(request, kVvSource); !source.isEmpty())
     MVJsonClient::sharedInstance()->reportPV(source);
 
-  const QString vid = MVHD_stringValueForKey(request, kVid);
   const QString quality = param.value("quality").toString();
   const QVariantMap extra = extraInfoOf(param);
   mPlayer->enableWaterMark(false);
@@ -256,13 +274,13 @@ void PlayerManager::playOnline(const QVariantMap& request) {
 
 // Serves a request for the video that is playing.
 bool PlayerManager::keepsPlaying(const QVariantMap& request) {
+  // The viewer before has left it open, and this one has another place in it.
+  if (isReplay(request) || !mWatched.isViewersOwn()) return false;
   const QString vid = MVHD_stringValueForKey(request, kVid);
-  const QString source = MVHD_stringValueForKey(request, kVvSource);
   if (!mPlayer || mPlayer->state() == kStateInitial || vid.isEmpty()) return false;
   // The engine names the episode or the language that it plays.
   if (vid != mPlayer->vid() && vid != MVHD_stringValueForKey(mPlayerModel.playParam, kVid))
     return false;
-  if (source == play_sources::kReplay || source == play_sources::kUserLogin) return false;
 
   const QString code = MVHD_stringValueForKey(request, "langcode");
   if (!code.isNull() && code != mPlayer->langcode())
@@ -278,7 +296,7 @@ void PlayerManager::beginPlay(PlayType type, const QVariantMap& request,
   if (isReopened && mPlayerModel.isWireless && !castPlayer()->isPlaying()) leaveCast();
   setupPlayer();
   // The viewer may be typing elsewhere when the next episode starts by itself.
-  resetWndSize(!automaticSources().values().contains(MVHD_stringValueForKey(request, kVvSource)));
+  resetWndSize(!isAutomatic(request));
   mPlay.extInfo = request;
   mLocal = {};
   mPlayerModel.resetPlayerModel();
@@ -313,6 +331,12 @@ void PlayerManager::restartPlayer(const QVariantMap& extra) {
   if (mPlayerModel.isLocalPlayType()) openLocal(request);
 }
 
+// A click of the next viewer, who goes on at an own place.
+void PlayerManager::evReplay(const QVariantMap& extra) {
+  if (!mWatched.isViewersOwn()) mWatched.open({});
+  restartPlayer(extra);
+}
+
 void PlayerManager::cbRestartPlayer(const QString& quality) {
   if (!mPlayer) return;
   QVariantMap request = mPlayerModel.playParam;
@@ -339,7 +363,7 @@ std::optional<QVariantMap> PlayerManager::nextRequest(bool automatic) const {
 void PlayerManager::prepareNext() {
   const auto next = nextRequest(true);
   if (!next || !mPlayer || mPlayerModel.isWireless || !mPlayerModel.isOnlinePlayType()) return;
-  const QVariantMap param = playParamOf(*next);
+  const QVariantMap param = playParamOf(*next, recordOf(MVHD_stringValueForKey(*next, kVid)));
   mPlayer->prepareMirvoVid(MVHD_stringValueForKey(param, kVid), param.value("quality").toString(),
                            extraInfoOf(param));
 }

@@ -8,8 +8,6 @@
 #include "app/PlayCenter/error_page/error_page.h"
 #include "app/PlayCenter/manager/local_file_helper.h"
 #include "app/PlayCenter/manager/player_manager.h"
-#include "app/PlayCenter/play_record/play_log_items.h"
-#include "app/PlayCenter/play_record/play_record_manage.h"
 #include "player/playerengine/engine/engine_player.h"
 #include "player/playerengine/prerequest/prerequest_manager.h"
 #include "sdk/support/reachability.h"
@@ -64,10 +62,8 @@ QString PlayerManager::offerLocalFile() const {
 }
 
 double PlayerManager::getCurrentProjPlayTime() const {
-  if (!mPlayerModel.isOnlinePlayType()) return 0;
-  const auto record =
-      PlayRecordManage::sharedInstance()->playlogItemWithVid(historyIdOf(mPlayerModel));
-  return record ? double(record->resumePoint()) : 0;
+  const bool isKnown = mPlayerModel.isOnlinePlayType() && mWatched.place();
+  return isKnown ? double(mWatched.place()->resumePoint()) : 0;
 }
 
 // Not by pausePlayer, which during a cast would pause the renderer.

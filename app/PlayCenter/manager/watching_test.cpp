@@ -9,6 +9,7 @@
 
 #include "app/ComponentCenter/controls/image_button.h"
 #include "app/ComponentCenter/controls/text_views.h"
+#include "app/ComponentCenter/network/open_api_plugin.h"
 #include "app/ComponentCenter/settings/file_helper.h"
 #include "app/DB/realm_fetcher.h"
 #include "app/NUVNotification/commands.h"
@@ -18,6 +19,7 @@
 #include "app/PlayCenter/manager/player_manager.h"
 #include "app/PlayCenter/play_record/play_record_manage.h"
 #include "app/PlayCenter/views/small_views.h"
+#include "app/UserCenter/session/user_manager.h"
 #include "app/ZlogExt/app_log/app_log.h"
 #include "common/osal/product_folders.h"
 #include "common/osal/whole_file.h"
@@ -88,6 +90,35 @@ class Watching : public testing::Test {
     QDropEvent release({}, Qt::CopyAction, &data, {}, {});
     QCoreApplication::sendEvent(manager.playerWC()->window(), &enter);
     QCoreApplication::sendEvent(manager.playerWC()->window(), &release);
+  }
+
+  // The service knows that place of hers or his in the film.
+  service::Account account(const char* name, const char* film, int seconds) {
+    const service::Account account = service.viewers().signIn(name, true);
+    service.viewers().addPlay(account.id, {film, "", "", seconds * 1000, 0, 1, ""});
+    return account;
+  }
+
+  int placeOf(const service::Account& viewer) {
+    return int(service.viewers().plays(viewer.id).at(0).milliseconds / 1000);
+  }
+
+  bool signIn(const service::Account& viewer) {
+    VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
+                                                VNAFNetworking2Plugin::kRequestType);
+    UserManager::requestLoginToken({{"stoken", viewer.stoken().c_str()},
+                                    {"ptoken", viewer.ptoken().c_str()},
+                                    {"mvtk", viewer.mvtk().c_str()}},
+                                   nullptr, nullptr);
+    if (!eventually([] { return UserManager::sharedInstance()->isPowerVip(); })) return false;
+    PlayRecordManage::sharedInstance()->loadRecordHistory();
+    return eventually([] { return !PlayRecordManage::sharedInstance()->isLocalRecord(); });
+  }
+
+  static void signOut() {
+    UserManager::reSet();
+    PlayRecordManage::sharedInstance()->loadRecordHistoryFromLocal();
+    NUVNotification::syncPostNotify(commands::kLogout);
   }
 
   void breakDown() {
@@ -284,6 +315,47 @@ TEST_F(Watching, AFailedStartKeepsThePositionAndItsRetryPlays) {
   ASSERT_TRUE(plays(kPlainFilm));
   EXPECT_GE(bar->currentTime(), 19);
   EXPECT_TRUE(page->isHidden());
+}
+
+TEST_F(Watching, AFilmThatIsLeftOpenKeepsThePlaceOfEachViewer) {
+  const service::Account ann = account("Ann", kPlainFilm, 3);
+  const service::Account bob = account("Bob", kPlainFilm, 12);
+  ASSERT_TRUE(signIn(ann));
+  ASSERT_TRUE(open(kPlainFilm));
+  seekTo(25);
+  manager.pausePlayer();
+  signOut();
+  ASSERT_TRUE(signIn(bob));
+  manager.addPlayonlineRecord();  // as its timer does
+
+  const double start = startOf(kPlainFilm);
+  EXPECT_GE(start, 11);
+  EXPECT_LT(start, 22);
+  seekTo(16);
+  manager.playerWC()->window()->close();
+  signOut();
+  EXPECT_TRUE(eventually([&] { return placeOf(bob) >= 16; }));
+  EXPECT_LT(placeOf(bob), 25);
+  EXPECT_GE(placeOf(ann), 25);
+}
+
+TEST_F(Watching, ASignInDuringATrialGoesOnWhereThePictureStood) {
+  const service::Account ann = account("Ann", kPaidFilm, 30);
+  ASSERT_TRUE(open(kPaidFilm));
+  seekTo(6);
+  const QPointer trial = manager.player();
+  ASSERT_TRUE(signIn(ann));
+  ASSERT_TRUE(eventually([&] { return !trial; }));
+  ASSERT_TRUE(plays(kPaidFilm));
+  EXPECT_GE(bar->currentTime(), 5);
+  EXPECT_LT(bar->currentTime(), 25);
+  manager.addPlayonlineRecord();
+  EXPECT_EQ(placeOf(ann), 30);
+
+  seekTo(15);
+  signOut();
+  EXPECT_TRUE(eventually([&] { return placeOf(ann) < 30; }));
+  EXPECT_GE(placeOf(ann), 15);
 }
 
 TEST_F(Watching, ARetryGoesOnWhereTheServiceBrokeDown) {

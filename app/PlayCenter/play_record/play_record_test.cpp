@@ -9,6 +9,7 @@
 #include "app/PlayCenter/play_record/play_log_items.h"
 #include "app/PlayCenter/play_record/play_record_manage.h"
 #include "app/PlayCenter/play_record/record_view_controller.h"
+#include "app/PlayCenter/play_record/watched_film.h"
 #include "app/UserCenter/session/user_manager.h"
 #include "sdk/kit/notifications.h"
 #include "service/local_service.h"
@@ -80,6 +81,21 @@ TEST_F(History, ARowKeepsItsEntryWhileTheListMovesOn) {
   for (const char* vid : {"begun", "finished"}) view.tableView->selectRow(rowOf(vid));
   ASSERT_TRUE(QTest::qWaitFor([&] { return points.size() == 2; }, 30'000));
   EXPECT_EQ(points, QVariantMap({{"begun", 95'000}, {"finished", 0}}));
+}
+
+TEST_F(History, AFilmBelongsToTheNextViewerAfterAMinute) {
+  UserManager* user = UserManager::sharedInstance();
+  WatchedFilm film;
+  film.open({});
+  user->is_login = true;
+  for (const char* next : {"Ann", "Bob"}) {
+    user->access_my_info.userid = next;
+    for (int second = 0; second < 59; ++second) film.runOn();
+    EXPECT_FALSE(film.isViewersOwn());
+  }
+  film.runOn();
+  EXPECT_TRUE(film.isViewersOwn());
+  UserManager::reSet();
 }
 
 TEST_F(History, AListThatComesAfterSigningOutIsDropped) {
