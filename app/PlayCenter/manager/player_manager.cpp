@@ -256,6 +256,7 @@ void PlayerManager::playOnline(const QVariantMap& request) {
   if (isAutomatic(request)) {
     mWatched.follow(recordOf(vid));
   } else if (!isReplay(request) || !mWatched.place()) {
+    if (!mWatched.isViewersOwn()) mCastFilm.clear();  // another place counts there too
     mWatched.open(recordOf(vid));
   }
   const QVariantMap param = playParamOf(request, mWatched.place());

@@ -206,6 +206,7 @@ class PlayerManager : public QObject,
   // player_manager_casting.cpp
   static MXCoreWirelessPlayer* castPlayer();
   void recastIfCasting();
+  void rejoinCast();
   QString offerLocalFile() const;
   double getCurrentProjPlayTime() const;
   void pauseBeneathCast();
@@ -275,6 +276,7 @@ class PlayerManager : public QObject,
   QString mPlayedFile;  // until its checksum is being made
   std::stop_source mHashing;
   bool mCastHasEnded = false;
+  QString mCastFilm;  // what the renderer got last
   QString mLUCSessionID;
   QTimer mPlayOnlineRecordTimer;
   QTimer mTidyTimer;

@@ -34,6 +34,7 @@ void PlayerManager::projCurrentVideo(const QVariantMap& deviceInfo) {
     return;
   }
 
+  mCastFilm = filmName();
   updateDuration(end);    // the end page has put the bar back
   mMediaErrorVC->hide();  // a finished video can be cast from its end page
   addPlayonlineRecord();  // it may be a minute behind the picture
@@ -50,7 +51,18 @@ void PlayerManager::recastIfCasting() {
   if (!mPlayerModel.isWireless) return;
   // Until its switch has ended, the model names the old stream. The first picture leads here again.
   if (mPlayer && mPlayer->state() == kStateQualitySwitching) return;
+  if (castPlayer()->playsUnfollowed() && mCastFilm == filmName()) return rejoinCast();
   projCurrentVideo(castPlayer()->currentPlayDeviceInfo());
+}
+
+// The window was closed, and the renderer has played on.
+void PlayerManager::rejoinCast() {
+  if (mPlayer->state() != kStateVideoPlaying) return;  // The first picture leads here again.
+  castPlayer()->rejoin();
+  updateDuration(castPlayer()->duration());
+  updatePlayState(castPlayer()->isPausing() ? PlayState::Paused : PlayState::Playing);
+  updateTime(castPlayer()->currentTime());
+  addPlayonlineRecord();
 }
 
 QString PlayerManager::offerLocalFile() const {

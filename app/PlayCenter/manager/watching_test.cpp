@@ -275,6 +275,50 @@ TEST_F(Watching, ACastThatEndsAfterItsWindowWasClosedGetsNoFurtherFilm) {
   EXPECT_FALSE(cast->view()->isVisible());
 }
 
+class ReopenedCast : public Watching, public testing::WithParamInterface<const char*> {};
+INSTANTIATE_TEST_SUITE_P(, ReopenedCast, testing::Values("of the service", "a file"));
+
+TEST_P(ReopenedCast, GoesOnWhereTheRendererIs) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  const auto casts = [&] {
+    return std::ranges::count_if(tv.actions(),
+                                 [](auto& a) { return a.starts_with("SetAVTransportURI"); });
+  };
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  const bool isFile = GetParam() == std::string_view("a file");
+  const auto openFilm = [&] {
+    isFile ? manager.openLocal({{"filepath", support::mediaFile({.seconds = 40}).c_str()}})
+           : manager.openNetFile({{"vid", kPlainFilm}});
+  };
+  openFilm();
+  ASSERT_TRUE(plays());
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(eventually([&] {
+    return testing::Value(tv.actions(), testing::Contains(testing::StartsWith("Play")));
+  }));
+  manager.playerWC()->window()->close();
+  tv.set("RelTime", "0:00:20");
+  ASSERT_TRUE(eventually([&] { return cast->currentTime() == 20; }));
+
+  const auto before = casts();
+  openFilm();
+  ASSERT_TRUE(eventually([&] { return bar->currentTime() == 20; }));
+  tv.set("RelTime", "0:00:21");
+  ASSERT_TRUE(eventually([&] { return bar->currentTime() == 21; }));
+  EXPECT_EQ(casts(), before);
+  EXPECT_TRUE(cast->view()->isVisible());
+  tv.set("TransportState", "PAUSED_PLAYBACK");
+  EXPECT_TRUE(eventually([&] { return bar->playState() == PlayState::Paused; }));
+
+  manager.playerWC()->window()->close();
+  if (!isFile) {
+    EXPECT_EQ(PlayRecordManage::sharedInstance()->playlogItemWithVid(kPlainFilm)->point, 21);
+  }
+  manager.openNetFile({{"vid", kFilm}});
+  EXPECT_TRUE(eventually([&] { return casts() > before; })) << "another film follows the cast";
+}
+
 TEST_F(Watching, ASwitchDuringACastSendsOnlyTheNewStream) {
   support::ScriptedRenderer tv(network.ssdpPort());
   const auto addresses = [&] {
