@@ -101,7 +101,7 @@ TEST_F(History, AFilmBelongsToTheNextViewerAfterAMinute) {
 TEST_F(History, AListThatComesAfterSigningOutIsDropped) {
   constexpr char kList[] = "/playlog/open/get.json";
   watch("guest", 5);
-  service.script(kList, {.body = R"({"results":[{"videoid":"user"}]})"});
+  service.script(kList, {.body = R"({"error":1,"results":[{"videoid":"user"}]})"});
   UserManager* user = UserManager::sharedInstance();
   user->is_login = true;
   user->user_info.stoken = "token";
