@@ -117,6 +117,9 @@ class PlayerManager : public QObject,
   }
   bool cbSubtitleOn() override { return mTracks.subtitleOn(); }
   QString cbSubtitleName() override { return mTracks.subtitleName(); }
+  bool cbSubtitlesAreInFilm() override {
+    return mTracks.localPlaySubtitlePath().isEmpty() && !subtitlesIn(mPlayerModel.tracks).isEmpty();
+  }
   float cbSubtitleDelayTime() override { return mLocal.subtitleDelayTime; }
   void cbSubtitleSwitchDidChanged(bool on) override { follow(mTracks.switchSubtitles(on)); }
   void cbSubtitleDelayTimeChanged(float seconds) override;
