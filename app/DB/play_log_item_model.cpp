@@ -7,6 +7,17 @@
 #include "app/DB/records.h"
 #include "sdk/values/safe_value.h"
 
+namespace {
+
+// Some services give it in milliseconds, as the client itself tells them. No film stops so far
+// beyond its end.
+int64_t secondsOf(int64_t point, int32_t duration) {
+  constexpr int64_t kSlack = 10;
+  return duration > 0 && point > duration + kSlack ? point / 1000 : point;
+}
+
+}  // namespace
+
 NUVPlayLogItemModel NUVPlayLogItemModel::initWithLocalPlayRecord(const NUVLocalPlayRecord& record) {
   NUVPlayLogItemModel item;
   item.showName = record.showName;
@@ -44,9 +55,9 @@ NUVPlayLogItemModel NUVPlayLogItemModel::initWithDictionary(const QVariantMap& e
   item.albumid = text("albumid");
   item.langName = text("lang_name");
   item.currentTime = text("currentTime");
-  item.point = MVHD_asLongLong(entry["point"]);
   item.totolEpisode = MVHD_asInt(entry["totolEpisode"]);
   item.duration = MVHD_asInt(entry["duration"]);
+  item.point = secondsOf(MVHD_asLongLong(entry["point"]), item.duration);
   item.showSeq = MVHD_asInt(entry["show_videoseq"]);
   item.showVidoeStage = MVHD_asInt(entry["show_videostage"]);
   item.lastUpdateTimestamp = MVHD_asLongLong(entry["lastupdate"]);

@@ -163,7 +163,9 @@ TEST_F(Database, TakesOverWhatCanBeReadOfAFileWithoutItsEndAndKeepsIt) {
 TEST(PlayLog, IsReadFromTheServicesAnswerAndStartsAFinishedVideoAnew) {
   const struct {
     int point, duration, percent, resumed;
-  } cases[] = {{120, 600, 20, 120}, {599, 600, 99, 0}, {120, 0, 0, 120}, {120, 600, 101, 0}};
+  } cases[] = {{120, 600, 20, 120},   {599, 600, 99, 0},       {120, 0, 0, 120},
+               {120, 600, 101, 0},    {120'000, 600, 20, 120}, {610, 600, 99, 0},
+               {599'000, 600, 99, 0}, {120'000, 0, 0, 120'000}};
   for (const auto& c : cases) {
     const QVariantMap entry{
         {"point", c.point}, {"duration", c.duration}, {"playpercent", c.percent}};

@@ -65,27 +65,26 @@ int DmrDeviceManager::AddDevice(DmrDevice renderer) {
 }
 
 DmrDeviceManager::Reports DmrDeviceManager::insertOrUpdate(DmrDevice renderer) {
-  Reports reports;
-  bool isNews = true;
-  for (auto entry = mDevices.begin(); entry != mDevices.end(); ++entry) {
-    if (entry->UDN != renderer.UDN) continue;
-    entry->lastSeen = renderer.lastSeen;
-    const Sighting sighting = compare(*entry, renderer);
+  // An entry keeps its place: the viewer may be about to click it.
+  for (DmrDevice& entry : mDevices) {
+    if (entry.UDN != renderer.UDN) continue;
+    entry.lastSeen = renderer.lastSeen;
+    const Sighting sighting = compare(entry, renderer);
     if (sighting == Sighting::kAnother) continue;
-    if (sighting == Sighting::kRenamed) return {.added = rename(*entry, std::move(renderer))};
+    if (sighting == Sighting::kRenamed) return {.added = rename(entry, std::move(renderer))};
+    Reports reports;
     if (sighting == Sighting::kMoved) {
-      reports.removed = BriefInfo(*entry);
+      reports.removed = BriefInfo(entry);
     } else {
-      renderer.origin = commonOrigin(*entry, renderer);
-      isNews = renderer.origin != entry->origin;
+      renderer.origin = commonOrigin(entry, renderer);
     }
-    mDevices.erase(entry);
-    break;
+    if (reports.removed || renderer.origin != entry.origin) reports.added = addedReport(renderer);
+    entry = std::move(renderer);
+    return reports;
   }
   if (mDevices.size() >= kMostDevices) return {};
-  if (isNews) reports.added = addedReport(renderer);
   mDevices.push_back(std::move(renderer));
-  return reports;
+  return {.added = addedReport(mDevices.back())};
 }
 
 int DmrDeviceManager::AddDeviceFromText(const std::string& deviceText, int32_t origin) {

@@ -50,12 +50,12 @@ TEST_F(RendererList, ARendererThatComesAgainUpdatesItsEntry) {
     const char* list;
     Lines reports;
   } cases[] = {
-      {0, device("a"), "b0a0", {}},
-      {1, device("a", "TV ", "1", 1), "b0a1", {}},
-      {0, device("a", "TV ", "1", 1), "b0a0", {}},
-      {1, device("a"), "b0a0", {"added a TV at 1 from 0"}},
-      {1, device("a", "TV ", "1", 2), "b0a0", {"added a TV at 1 from 0"}},
-      {0, device("a", "TV ", "2"), "b0a0", {"removed a at 1", "added a TV at 2 from 0"}},
+      {0, device("a"), "a0b0", {}},
+      {1, device("a", "TV ", "1", 1), "a1b0", {}},
+      {0, device("a", "TV ", "1", 1), "a0b0", {}},
+      {1, device("a"), "a0b0", {"added a TV at 1 from 0"}},
+      {1, device("a", "TV ", "1", 2), "a0b0", {"added a TV at 1 from 0"}},
+      {0, device("a", "TV ", "2"), "a0b0", {"removed a at 1", "added a TV at 2 from 0"}},
       {1, device("a", "New ", "1", 2), "a0b0", {"added a New at 1 from 2"}},
       {0, device("a", "New ", "2"), "a0b0a0", {"added a New at 2 from 0"}},
       {0, device("a", "TV ", "1", 0, "Other"), "a0b0a0", {"added a TV at 1 from 0"}},

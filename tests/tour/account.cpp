@@ -33,10 +33,9 @@ void Tour::signIn() {
 
 void Tour::watchSignedIn() {
   openShow();
-  mViewer.seek(1, 0.3);
   signIn();
   mViewer.turnTo("第1集");
-  mViewer.awaitPlaying(1);
+  mViewer.seek(1, 0.3);
 }
 
 // Where the episode is watched.

@@ -159,6 +159,7 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
 
   void p_startTimer() { positionTimer.start(); }
   void p_keepConnect();
+  bool hasMovedAway() const;
   bool mayAsk(const Question& question) const;
   bool isObeying() const;
   void positionAnswered(int64_t milliseconds);

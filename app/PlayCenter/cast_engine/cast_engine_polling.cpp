@@ -1,5 +1,8 @@
 // Asking the renderer how the cast goes, and the events that its answers become.
 
+#include <QNetworkInterface>
+#include <QUrl>
+
 #include <cmath>
 
 #include "app/PlayCenter/cast_engine/cast_engine.h"
@@ -27,6 +30,7 @@ constexpr double kEndMargin = 5;                   // seconds
 }  // namespace
 
 void MXCoreMultiScreevIzudirInternal::p_keepConnect() {
+  if (hasMovedAway()) return p_sendWirelessPlayerErrorEvent();
   if (mCast.state == kPlaying && mayAsk(mCast.positionQuestion)) {
     player->getCurrentPosition(
         asking<int64_t>(mCast.positionQuestion, [this](int64_t time) { positionAnswered(time); }),
@@ -48,6 +52,13 @@ void MXCoreMultiScreevIzudirInternal::p_keepConnect() {
   positionTimer.stop();
   sendError(MXCoreWirelessPlayerDelegate::kRendererSilent);
   notifyProjAliveTimeout();
+}
+
+// The renderer fetches a film from an address that this machine no longer has. It may say for good
+// that it plays.
+bool MXCoreMultiScreevIzudirInternal::hasMovedAway() const {
+  return isFromHere(curPlayingUrl) &&
+         !QNetworkInterface::allAddresses().contains(QHostAddress(QUrl(curPlayingUrl).host()));
 }
 
 bool MXCoreMultiScreevIzudirInternal::mayAsk(const Question& question) const {

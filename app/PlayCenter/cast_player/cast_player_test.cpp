@@ -470,14 +470,16 @@ TEST_F(Cast, ARendererMayTakeItsTimeToOpenTheAddress) {
   EXPECT_EQ(player.view()->curViewMode(), Overlay::kCasting);
 }
 
-TEST_F(Cast, ARetryNamesTheAddressThatThisMachineHasByNow) {
+TEST_F(Cast, AFileFromAnAddressThatThisMachineHasLostFailsAndARetryNamesTheNewOne) {
   const support::TempFolder folder;
   ASSERT_TRUE(WriteWholeFile(folder / "film.mp4", "film"));
   const QString url = player.getHttpFileUrl((folder / "film.mp4").c_str());
   const QString before = "http://192.0.2.1:" + url.section(':', 2);
   player.playWithUrl(before, {{"type", "dlna"}, {"uuid", tv.udn().c_str()}}, {}, 0, 100, nullptr);
   ASSERT_TRUE(got(tv, "SetAVTransportURI InstanceID=0 CurrentURI=" + before.toStdString()));
-  player.wirelessRetryPlay();
+  poll();
+  EXPECT_TRUE(shows(Overlay::kFailed));
+  player.view()->retryButton->click();
   EXPECT_TRUE(got(tv, "SetAVTransportURI InstanceID=0 CurrentURI=" + url.toStdString()));
 }
 

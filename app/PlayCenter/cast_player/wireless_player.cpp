@@ -38,6 +38,11 @@ void MXCoreWirelessPlayer::playWithUrl(const QString& url, const QVariantMap& de
   if (successBlock) successBlock(isSent);
 }
 
+void MXCoreWirelessPlayer::rejoin() {
+  mPlayer->delegate = this;
+  showMode(MXCoreWirelessPlayerView::kCasting);
+}
+
 void MXCoreWirelessPlayer::notifyShowDeviceListEvent() const {
   MXCoreWirelessUtility::notifyCustomEvent(
       "tp_show_list", {{"dev_cnt", QString::number(mPlayer->getDlnaDevCount())}});

@@ -28,6 +28,10 @@ class MXCoreWirelessPlayer : public MXCoreCastingPlayer,
   void pause() override { mPlayer->pause(); }
   // Only ends the events: the renderer plays on.
   void stop() override { mPlayer->stop(); }
+  // The renderer plays, but nobody has heard of it since.
+  bool playsUnfollowed() const { return mPlayer->isPlaying() && !mPlayer->delegate; }
+  // The events come again.
+  void rejoin();
   void stopEx(bool stopRenderer) override { mPlayer->stopEx(stopRenderer); }
   void quit() { mPlayer->quit(); }
   using MXCoreCastingPlayer::seekToTime;

@@ -76,9 +76,15 @@ void MXCoreWirelessPlayerView::createWidget(int64_t playerType) {
   });
 }
 
+void MXCoreWirelessPlayerView::leaveRoom(int atRight) {
+  setContentsMargins(0, 0, atRight, 0);
+  fitStateLine();
+}
+
 // A long name of a renderer is shortened, not cut off at both ends of a small window.
-void MXCoreWirelessPlayerView::resizeEvent(QResizeEvent*) {
-  const int hidden = std::max(0, kContainer.width() - width() + 2 * kLeastMargin) / 2;
+void MXCoreWirelessPlayerView::fitStateLine() {
+  const int room = contentsRect().width() - 2 * kLeastMargin;
+  const int hidden = std::max(0, kContainer.width() - room) / 2;
   projStateTextField->setGeometry(kStateLine.adjusted(hidden, 0, -hidden, 0));
 }
 

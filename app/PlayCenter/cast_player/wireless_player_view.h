@@ -36,6 +36,8 @@ class MXCoreWirelessPlayerView : public MVView {
   // The state line names the device from now on, whatever the mode.
   void setDeviceName(const QString& name);
   QString deviceName() const { return mDevice; }
+  // What it says stands in the middle of the rest.
+  void leaveRoom(int atRight);
   // A new cast begins: back to connecting.
   void setCurPlayerType(int64_t playerType);
   void setCurVideoQuality(int64_t) {}
@@ -57,11 +59,12 @@ class MXCoreWirelessPlayerView : public MVView {
 
  protected:
   void mouseReleaseEvent(QMouseEvent*) override {}
-  void resizeEvent(QResizeEvent* event) override;
+  void resizeEvent(QResizeEvent*) override { fitStateLine(); }
 
  private:
   void createWidget(int64_t playerType);
   void placeButtons();
+  void fitStateLine();
   void showState(const QString& text, const QColor& color);
   void showDevice();
 

@@ -228,6 +228,9 @@ void ControllerBarViewController::showMembershipNotice() {
 
 void ControllerBarViewController::openSubtitles() {
   if (!playControllerDelegate) return;
+  if (!playControllerDelegate->cbSubtitlesAreInFilm() &&
+      refusesWhileCasting("亲～投屏不支持外挂字幕"))
+    return;
   const QString film = fileOf(*playControllerDelegate->cbPlayerModel());
   auto panel = std::make_unique<NUVSubtitlesViewController>();
   panel->sheetWindow = window();

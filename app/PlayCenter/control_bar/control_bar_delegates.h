@@ -28,6 +28,8 @@ class ControllerBarViewControllerDelegate {
   virtual bool cbShowSubtitlesButton() = 0;
   virtual bool cbSubtitleOn() = 0;
   virtual QString cbSubtitleName() = 0;
+  // During a cast, only those inside the film's own file are shown.
+  virtual bool cbSubtitlesAreInFilm() = 0;
   virtual float cbSubtitleDelayTime() = 0;
   virtual void cbSubtitleSwitchDidChanged(bool on) = 0;
   virtual void cbSubtitleDelayTimeChanged(float seconds) = 0;

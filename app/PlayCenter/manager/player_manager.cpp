@@ -40,6 +40,11 @@ bool namesShow(const QVariantMap& request) {
   return MVHD_stringValueForKey(request, kType) == kShowid;
 }
 
+bool isReplay(const QVariantMap& request) {
+  const QString source = MVHD_stringValueForKey(request, kVvSource);
+  return source == play_sources::kReplay || source == play_sources::kUserLogin;
+}
+
 QVariantMap withEpisode(QVariantMap request, const QString& vid) {
   request[kVid] = vid;
   request.remove(kType);
@@ -52,9 +57,10 @@ std::optional<NUVPlayLogItemModel> recordOfShow(const QVariantMap& request) {
 }
 
 // A show goes on with the episode that was watched last: the place there belongs to no other.
-QVariantMap withRecordedEpisode(const QVariantMap& request) {
+QVariantMap withRecordedEpisode(const QVariantMap& request, const WatchedFilm& watched) {
   if (!namesShow(request)) return request;
-  const auto record = recordOfShow(request);
+  const auto record =
+      isReplay(request) && watched.place() ? watched.place() : recordOfShow(request);
   return record && !record->videoid.isEmpty() ? withEpisode(request, record->videoid) : request;
 }
 
@@ -81,12 +87,11 @@ std::optional<NUVPlayLogItemModel> recordOf(const QString& vid) {
   return {};
 }
 
-// The request with the saved quality, and with the position and language of the history.
-QVariantMap playParamOf(QVariantMap request) {
+// The request with the saved quality, and with the position and language of the record.
+QVariantMap playParamOf(QVariantMap request, const std::optional<NUVPlayLogItemModel>& record) {
   const QString quality = savedText(settings_keys::kPlayerQuality);
   request["quality"] = quality.isNull() ? "mp4" : quality;
 
-  const auto record = recordOf(MVHD_stringValueForKey(request, kVid));
   if (!record) return request;
   MVHD_setDoubleValue(request, double(record->resumePoint()) * kMillisecondsPerSecond, "point");
   if (MVHD_stringValueForKey(request, "lang").isEmpty() && !record->langName.isEmpty())
@@ -128,6 +133,10 @@ QString automaticSourceOf(const QVariantMap& next) {
   return automaticSources().value(MVHD_stringValueForKey(next, data_sources::kKey));
 }
 
+bool isAutomatic(const QVariantMap& request) {
+  return automaticSources().values().contains(MVHD_stringValueForKey(request, kVvSource));
+}
+
 }  // namespace
 
 PlayerManager::PlayerManager(EngineMaker makeEngine)
@@ -165,6 +174,9 @@ void PlayerManager::addListener() {
   kit::Notifications::observe(commands::kUserStatusRefresh, this,
                               [this](const QVariant&) { loginAction(); });
   kit::Notifications::observe(commands::kLogout, this, [this](const QVariant&) { logoutAction(); });
+  // The last chance to write the film's place for the viewer before the change.
+  for (const char* change : {commands::kLoadCookieAfterLogin, commands::kCleanCookieAfterLogout})
+    kit::Notifications::observe(change, this, [this](const QVariant&) { addPlayonlineRecord(); });
   kit::Notifications::observe(commands::kDownloadsChanged, this, [this](const QVariant&) {
     if (mPlayerModel.playType == PlayType::Downloaded) loadDownloadList(mPlayerModel.playParam);
   });
@@ -250,7 +262,7 @@ void PlayerManager::openByDataSource(const QVariantMap& request) {
 }
 
 void PlayerManager::openNetFile(const QVariantMap& wanted) {
-  const QVariantMap request = withRecordedEpisode(wanted);
+  const QVariantMap request = withRecordedEpisode(wanted, mWatched);
   if (keepsPlaying(request)) return;
   playOnline(request);
   if (request != wanted) mPlay.show = wanted;
@@ -258,16 +270,21 @@ void PlayerManager::openNetFile(const QVariantMap& wanted) {
 
 void PlayerManager::playOnline(const QVariantMap& request) {
   stopPlayer();
-  const QVariantMap param = playParamOf(request);
+  const QString vid = MVHD_stringValueForKey(request, kVid);
+  const auto record = recordOf(vid);
+  if (isAutomatic(request)) {
+    mWatched.follow(record);
+  } else if (!isReplay(request) || !mWatched.place()) {
+    if (!mWatched.isViewersOwn()) mCastFilm.clear();  // another place counts there too
+    mWatched.open(record);
+  }
+  const QVariantMap param = playParamOf(request, mWatched.place());
   beginPlay(PlayType::Online, request);
   MVHD_setObject(mPlayerModel.playParam, param.value("lang"), "lang");
+  // Until the service tells it.
+  mTitleVC->setTitleText(record ? record->videoTitle : MVHD_stringValueForKey(request, "title"));
   if (const QString source = MVHD_stringValueForKey(request, kVvSource); !source.isEmpty())
     MVJsonClient::sharedInstance()->reportPV(source);
-
-  const QString vid = MVHD_stringValueForKey(request, kVid);
-  // Until the service tells it.
-  const auto record = recordOf(vid);
-  mTitleVC->setTitleText(record ? record->videoTitle : MVHD_stringValueForKey(request, "title"));
 
   const QString quality = param.value("quality").toString();
   const QVariantMap extra = extraInfoOf(param);
@@ -292,13 +309,13 @@ bool PlayerManager::goOnWithKnownEpisode() {
 
 // Serves a request for the video that is playing.
 bool PlayerManager::keepsPlaying(const QVariantMap& request) {
+  // The viewer before has left it open, and this one has another place in it.
+  if (isReplay(request) || !mWatched.isViewersOwn()) return false;
   const QString vid = MVHD_stringValueForKey(request, kVid);
-  const QString source = MVHD_stringValueForKey(request, kVvSource);
   if (!mPlayer || mPlayer->state() == kStateInitial || vid.isEmpty()) return false;
   // The engine names the episode or the language that it plays.
   if (vid != mPlayer->vid() && vid != MVHD_stringValueForKey(mPlayerModel.playParam, kVid))
     return false;
-  if (source == play_sources::kReplay || source == play_sources::kUserLogin) return false;
 
   const QString code = MVHD_stringValueForKey(request, "langcode");
   if (!code.isNull() && code != mPlayer->langcode())
@@ -313,7 +330,7 @@ void PlayerManager::beginPlay(PlayType type, const QVariantMap& request) {
   if (isReopened && mPlayerModel.isWireless && !castPlayer()->isPlaying()) leaveCast();
   setupPlayer();
   // The viewer may be typing elsewhere when the next episode starts by itself.
-  resetWndSize(!automaticSources().values().contains(MVHD_stringValueForKey(request, kVvSource)));
+  resetWndSize(!isAutomatic(request));
   mPlay.extInfo = request;
   mLocal = {};
   mPlayerModel.resetPlayerModel();
@@ -357,6 +374,12 @@ void PlayerManager::restartPlayer(const QVariantMap& extra) {
   if (mPlayerModel.isLocalPlayType()) openLocal(request);
 }
 
+// A click of the next viewer, who goes on at an own place.
+void PlayerManager::evReplay(const QVariantMap& extra) {
+  if (!mWatched.isViewersOwn()) mWatched.open({});
+  restartPlayer(extra);
+}
+
 void PlayerManager::cbRestartPlayer(const QString& quality) {
   if (!mPlayer) return;
   if (!quality.isEmpty())
@@ -381,7 +404,7 @@ std::optional<QVariantMap> PlayerManager::nextRequest(bool automatic) const {
 void PlayerManager::prepareNext() {
   const auto next = nextRequest(true);
   if (!next || !mPlayer || mPlayerModel.isWireless || !mPlayerModel.isOnlinePlayType()) return;
-  const QVariantMap param = playParamOf(*next);
+  const QVariantMap param = playParamOf(*next, recordOf(MVHD_stringValueForKey(*next, kVid)));
   mPlayer->prepareMirvoVid(MVHD_stringValueForKey(param, kVid), param.value("quality").toString(),
                            extraInfoOf(param));
 }

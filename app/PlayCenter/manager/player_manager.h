@@ -7,6 +7,7 @@
 #include "app/PlayCenter/media_list/media_list.h"
 #include "app/PlayCenter/models/player_model.h"
 #include "app/PlayCenter/models/track_choice.h"
+#include "app/PlayCenter/play_record/watched_film.h"
 #include "app/PlayCenter/play_window/window_controller.h"
 #include "player/playercore/contracts/scheme_player_delegate.h"
 #include "player/playerengine/base/configuration.h"
@@ -45,7 +46,7 @@ class PlayerManager : public QObject,
   // False while the window is closed.
   bool showPlayWindow();
   void stopPlayer();
-  // Plays the current video again, with these keys added to its request.
+  // Plays the current video again from where it stood, with these keys added to its request.
   void restartPlayer(const QVariantMap& extra = {});
   void endByMultiScreen() { cbPlayNext(true); }
   // When the application quits.
@@ -63,7 +64,7 @@ class PlayerManager : public QObject,
   void fullScreen();
   void addPlayonlineRecord();
 
-  // Casts the loaded video: one of the service from its play record, a file from its beginning.
+  // Casts the loaded video: one of the service from its place, a file from its beginning.
   // Nothing happens when it has no address that a renderer could fetch.
   void projCurrentVideo(const QVariantMap& deviceInfo);
   // Either back to the window, or on to the next video.
@@ -117,11 +118,14 @@ class PlayerManager : public QObject,
   }
   bool cbSubtitleOn() override { return mTracks.subtitleOn(); }
   QString cbSubtitleName() override { return mTracks.subtitleName(); }
+  bool cbSubtitlesAreInFilm() override {
+    return mTracks.localPlaySubtitlePath().isEmpty() && !subtitlesIn(mPlayerModel.tracks).isEmpty();
+  }
   float cbSubtitleDelayTime() override { return mLocal.subtitleDelayTime; }
   void cbSubtitleSwitchDidChanged(bool on) override { follow(mTracks.switchSubtitles(on)); }
   void cbSubtitleDelayTimeChanged(float seconds) override;
 
-  void evReplay(const QVariantMap& extra) override { restartPlayer(extra); }
+  void evReplay(const QVariantMap& extra) override;
   void evGohome() override;
   void evLogin() override;
 
@@ -210,6 +214,7 @@ class PlayerManager : public QObject,
   // player_manager_casting.cpp
   static MXCoreWirelessPlayer* castPlayer();
   void recastIfCasting();
+  void rejoinCast();
   QString offerLocalFile() const;
   double getCurrentProjPlayTime() const;
   void pauseBeneathCast();
@@ -273,11 +278,13 @@ class PlayerManager : public QObject,
   PlayerModel mPlayerModel;
   std::unique_ptr<MXEnginePlayer> mPlayer;
   Play mPlay;
+  WatchedFilm mWatched;
   LocalPlay mLocal;
   TrackChoice mTracks;
   QString mPlayedFile;  // until its checksum is being made
   std::stop_source mHashing;
   bool mCastHasEnded = false;
+  QString mCastFilm;  // what the renderer got last
   QString mLUCSessionID;
   QTimer mPlayOnlineRecordTimer;
   QTimer mTidyTimer;

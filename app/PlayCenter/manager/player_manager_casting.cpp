@@ -8,8 +8,6 @@
 #include "app/PlayCenter/error_page/error_page.h"
 #include "app/PlayCenter/manager/local_file_helper.h"
 #include "app/PlayCenter/manager/player_manager.h"
-#include "app/PlayCenter/play_record/play_log_items.h"
-#include "app/PlayCenter/play_record/play_record_manage.h"
 #include "player/playerengine/engine/engine_player.h"
 #include "player/playerengine/prerequest/prerequest_manager.h"
 #include "sdk/support/reachability.h"
@@ -36,6 +34,7 @@ void PlayerManager::projCurrentVideo(const QVariantMap& deviceInfo) {
     return;
   }
 
+  mCastFilm = filmName();
   updateDuration(end);    // the end page has put the bar back
   mMediaErrorVC->hide();  // a finished video can be cast from its end page
   addPlayonlineRecord();  // it may be a minute behind the picture
@@ -52,7 +51,18 @@ void PlayerManager::recastIfCasting() {
   if (!mPlayerModel.isWireless) return;
   // Until its switch has ended, the model names the old stream. The first picture leads here again.
   if (mPlayer && mPlayer->state() == kStateQualitySwitching) return;
+  if (castPlayer()->playsUnfollowed() && mCastFilm == filmName()) return rejoinCast();
   projCurrentVideo(castPlayer()->currentPlayDeviceInfo());
+}
+
+// The window was closed, and the renderer has played on.
+void PlayerManager::rejoinCast() {
+  if (mPlayer->state() != kStateVideoPlaying) return;  // The first picture leads here again.
+  castPlayer()->rejoin();
+  updateDuration(castPlayer()->duration());
+  updatePlayState(castPlayer()->isPausing() ? PlayState::Paused : PlayState::Playing);
+  updateTime(castPlayer()->currentTime());
+  addPlayonlineRecord();
 }
 
 QString PlayerManager::offerLocalFile() const {
@@ -64,10 +74,8 @@ QString PlayerManager::offerLocalFile() const {
 }
 
 double PlayerManager::getCurrentProjPlayTime() const {
-  if (!mPlayerModel.isOnlinePlayType()) return 0;
-  const auto record =
-      PlayRecordManage::sharedInstance()->playlogItemWithVid(historyIdOf(mPlayerModel));
-  return record ? double(record->resumePoint()) : 0;
+  const bool isKnown = mPlayerModel.isOnlinePlayType() && mWatched.place();
+  return isKnown ? double(mWatched.place()->resumePoint()) : 0;
 }
 
 // Not by pausePlayer, which during a cast would pause the renderer.

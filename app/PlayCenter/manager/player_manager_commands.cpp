@@ -8,7 +8,6 @@
 #include "app/PlayCenter/control_bar/control_bar.h"
 #include "app/PlayCenter/manager/player_manager.h"
 #include "app/PlayCenter/play_record/play_log_items.h"
-#include "app/PlayCenter/play_record/play_record_manage.h"
 #include "app/UserCenter/session/user_manager.h"
 #include "player/playerengine/engine/engine_player.h"
 #include "sdk/values/safe_value.h"
@@ -52,6 +51,7 @@ void PlayerManager::pausePlayer() {
 
 void PlayerManager::resumePlayer() {
   logCommand(__func__);
+  mWatched.takeOver();
   if (mPlayerModel.isWireless) {
     castPlayer()->play();
     updatePlayState(PlayState::Playing);
@@ -62,6 +62,7 @@ void PlayerManager::resumePlayer() {
 
 void PlayerManager::seekPlayer(int seconds) {
   logCommand(__func__);
+  mWatched.takeOver();
   if (mPlayerModel.isWireless) {
     castPlayer()->seekToTime(seconds);
   } else if (mPlayer) {
@@ -134,6 +135,7 @@ void PlayerManager::updateTime(double time) {
   const int64_t second = MVHD_asLongLong(time);
   if (std::exchange(mPlay.lastUpdateTime, second) == second) return;
   mPlay.hasTime = true;
+  mWatched.runOn();
   mRootLayerVC->updateTime(time);
   mControllerVC->updateTime(time);
   const double duration = mPlayer ? mPlayer->duration() : 0;
@@ -145,8 +147,7 @@ void PlayerManager::updateTime(double time) {
 void PlayerManager::addPlayonlineRecord() {
   if (!mPlay.hasTime) return;
   if (mPlayerModel.isOnlinePlayType()) {
-    PlayRecordManage::sharedInstance()->addPlayRecordWithPlayerModel(
-        initWithPlayModel(mPlayerModel, MVHD_asInt(mControllerVC->currentTime())));
+    mWatched.moveTo(initWithPlayModel(mPlayerModel, MVHD_asInt(mControllerVC->currentTime())));
   }
   if (UserManager::sharedInstance()->is_login) mPlayOnlineRecordTimer.start();
 }

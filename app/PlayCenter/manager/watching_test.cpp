@@ -9,6 +9,7 @@
 
 #include "app/ComponentCenter/controls/image_button.h"
 #include "app/ComponentCenter/controls/text_views.h"
+#include "app/ComponentCenter/network/open_api_plugin.h"
 #include "app/ComponentCenter/settings/file_helper.h"
 #include "app/DB/realm_fetcher.h"
 #include "app/NUVNotification/commands.h"
@@ -18,6 +19,7 @@
 #include "app/PlayCenter/manager/player_manager.h"
 #include "app/PlayCenter/play_record/play_record_manage.h"
 #include "app/PlayCenter/views/small_views.h"
+#include "app/UserCenter/session/user_manager.h"
 #include "app/ZlogExt/app_log/app_log.h"
 #include "common/osal/product_folders.h"
 #include "common/osal/whole_file.h"
@@ -121,6 +123,35 @@ class Watching : public testing::Test {
       for (int x = 0; x < picture.width(); ++x) white += qRed(picture.pixel(x, y)) > 200;
     }
     return white > 100;
+  }
+
+  // The service knows that place of hers or his in the film.
+  service::Account account(const char* name, const char* film, int seconds) {
+    const service::Account account = service.viewers().signIn(name, true);
+    service.viewers().addPlay(account.id, {film, "", "", seconds * 1000, 0, 1, ""});
+    return account;
+  }
+
+  int placeOf(const service::Account& viewer) {
+    return int(service.viewers().plays(viewer.id).at(0).milliseconds / 1000);
+  }
+
+  bool signIn(const service::Account& viewer) {
+    VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
+                                                VNAFNetworking2Plugin::kRequestType);
+    UserManager::requestLoginToken({{"stoken", viewer.stoken().c_str()},
+                                    {"ptoken", viewer.ptoken().c_str()},
+                                    {"mvtk", viewer.mvtk().c_str()}},
+                                   nullptr, nullptr);
+    if (!eventually([] { return UserManager::sharedInstance()->isPowerVip(); })) return false;
+    PlayRecordManage::sharedInstance()->loadRecordHistory();
+    return eventually([] { return !PlayRecordManage::sharedInstance()->isLocalRecord(); });
+  }
+
+  static void signOut() {
+    UserManager::reSet();
+    PlayRecordManage::sharedInstance()->loadRecordHistoryFromLocal();
+    NUVNotification::syncPostNotify(commands::kLogout);
   }
 
   void breakDown() {
@@ -285,6 +316,50 @@ TEST_F(Watching, ACastThatEndsAfterItsWindowWasClosedGetsNoFurtherFilm) {
   EXPECT_FALSE(cast->view()->isVisible());
 }
 
+class ReopenedCast : public Watching, public testing::WithParamInterface<const char*> {};
+INSTANTIATE_TEST_SUITE_P(, ReopenedCast, testing::Values("of the service", "a file"));
+
+TEST_P(ReopenedCast, GoesOnWhereTheRendererIs) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  const auto casts = [&] {
+    return std::ranges::count_if(tv.actions(),
+                                 [](auto& a) { return a.starts_with("SetAVTransportURI"); });
+  };
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  const bool isFile = GetParam() == std::string_view("a file");
+  const auto openFilm = [&] {
+    isFile ? manager.openLocal({{"filepath", support::mediaFile({.seconds = 40}).c_str()}})
+           : manager.openNetFile({{"vid", kPlainFilm}});
+  };
+  openFilm();
+  ASSERT_TRUE(plays());
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(eventually([&] {
+    return testing::Value(tv.actions(), testing::Contains(testing::StartsWith("Play")));
+  }));
+  manager.playerWC()->window()->close();
+  tv.set("RelTime", "0:00:20");
+  ASSERT_TRUE(eventually([&] { return cast->currentTime() == 20; }));
+
+  const auto before = casts();
+  openFilm();
+  ASSERT_TRUE(eventually([&] { return bar->currentTime() == 20; }));
+  tv.set("RelTime", "0:00:21");
+  ASSERT_TRUE(eventually([&] { return bar->currentTime() == 21; }));
+  EXPECT_EQ(casts(), before);
+  EXPECT_TRUE(cast->view()->isVisible());
+  tv.set("TransportState", "PAUSED_PLAYBACK");
+  EXPECT_TRUE(eventually([&] { return bar->playState() == PlayState::Paused; }));
+
+  manager.playerWC()->window()->close();
+  if (!isFile) {
+    EXPECT_EQ(PlayRecordManage::sharedInstance()->playlogItemWithVid(kPlainFilm)->point, 21);
+  }
+  manager.openNetFile({{"vid", kFilm}});
+  EXPECT_TRUE(eventually([&] { return casts() > before; })) << "another film follows the cast";
+}
+
 TEST_F(Watching, ASwitchDuringACastSendsOnlyTheNewStream) {
   support::ScriptedRenderer tv(network.ssdpPort());
   const auto addresses = [&] {
@@ -330,6 +405,47 @@ TEST_F(Watching, AFailedStartKeepsThePositionAndItsRetryPlays) {
   ASSERT_TRUE(plays(kPlainFilm));
   EXPECT_GE(bar->currentTime(), 19);
   EXPECT_TRUE(page->isHidden());
+}
+
+TEST_F(Watching, AFilmThatIsLeftOpenKeepsThePlaceOfEachViewer) {
+  const service::Account ann = account("Ann", kPlainFilm, 3);
+  const service::Account bob = account("Bob", kPlainFilm, 12);
+  ASSERT_TRUE(signIn(ann));
+  ASSERT_TRUE(open(kPlainFilm));
+  seekTo(25);
+  manager.pausePlayer();
+  signOut();
+  ASSERT_TRUE(signIn(bob));
+  manager.addPlayonlineRecord();  // as its timer does
+
+  const double start = startOf(kPlainFilm);
+  EXPECT_GE(start, 11);
+  EXPECT_LT(start, 22);
+  seekTo(16);
+  manager.playerWC()->window()->close();
+  signOut();
+  EXPECT_TRUE(eventually([&] { return placeOf(bob) >= 16; }));
+  EXPECT_LT(placeOf(bob), 25);
+  EXPECT_GE(placeOf(ann), 25);
+}
+
+TEST_F(Watching, ASignInDuringATrialGoesOnWhereThePictureStood) {
+  const service::Account ann = account("Ann", kPaidFilm, 30);
+  ASSERT_TRUE(open(kPaidFilm));
+  seekTo(6);
+  const QPointer trial = manager.player();
+  ASSERT_TRUE(signIn(ann));
+  ASSERT_TRUE(eventually([&] { return !trial; }));
+  ASSERT_TRUE(plays(kPaidFilm));
+  EXPECT_GE(bar->currentTime(), 5);
+  EXPECT_LT(bar->currentTime(), 25);
+  manager.addPlayonlineRecord();
+  EXPECT_EQ(placeOf(ann), 30);
+
+  seekTo(15);
+  signOut();
+  EXPECT_TRUE(eventually([&] { return placeOf(ann) < 30; }));
+  EXPECT_GE(placeOf(ann), 15);
 }
 
 TEST_F(Watching, ARetryGoesOnWhereTheServiceBrokeDown) {

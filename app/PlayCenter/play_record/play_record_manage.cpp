@@ -86,7 +86,8 @@ void PlayRecordManage::takeServiceList(const QVariantMap& answer) {
     qWarning().noquote() << "playlog load error:" + error;
     return loadRecordHistory(true);
   }
-  if (data->error != 0) {
+  // Services number their success differently, and a refusal brings no films.
+  if (data->error != 0 && data->results.isEmpty()) {
     qWarning("playlog load error:%lld", qlonglong(data->error));
     return retryLater();
   }

@@ -9,6 +9,7 @@
 #include "app/PlayCenter/play_record/play_log_items.h"
 #include "app/PlayCenter/play_record/play_record_manage.h"
 #include "app/PlayCenter/play_record/record_view_controller.h"
+#include "app/PlayCenter/play_record/watched_film.h"
 #include "app/UserCenter/session/user_manager.h"
 #include "sdk/kit/notifications.h"
 #include "service/local_service.h"
@@ -91,10 +92,25 @@ TEST_F(History, OfAViewerWhoWasSignedInNothingStaysForGuests) {
   EXPECT_EQ(listed(), "guest");
 }
 
+TEST_F(History, AFilmBelongsToTheNextViewerAfterAMinute) {
+  UserManager* user = UserManager::sharedInstance();
+  WatchedFilm film;
+  film.open({});
+  user->is_login = true;
+  for (const char* next : {"Ann", "Bob"}) {
+    user->access_my_info.userid = next;
+    for (int second = 0; second < 59; ++second) film.runOn();
+    EXPECT_FALSE(film.isViewersOwn());
+  }
+  film.runOn();
+  EXPECT_TRUE(film.isViewersOwn());
+  UserManager::reSet();
+}
+
 TEST_F(History, AListThatComesAfterSigningOutIsDropped) {
   constexpr char kList[] = "/playlog/open/get.json";
   watch("guest", 5);
-  service.script(kList, {.body = R"({"results":[{"videoid":"user"}]})"});
+  service.script(kList, {.body = R"({"error":1,"results":[{"videoid":"user"}]})"});
   UserManager* user = UserManager::sharedInstance();
   user->is_login = true;
   user->user_info.stoken = "token";

@@ -10,6 +10,7 @@
 #include "app/ComponentCenter/controls/view_additions.h"
 #include "app/NUVNotification/commands.h"
 #include "app/PlayCenter/barrage_player/barrage_manager.h"
+#include "app/PlayCenter/cast_player/wireless_player.h"
 #include "app/PlayCenter/control_bar/control_bar.h"
 #include "app/PlayCenter/control_bar/progress_view.h"
 #include "app/PlayCenter/error_page/error_page.h"
@@ -130,6 +131,8 @@ void RootLayerViewController::leaveRoomForList() {
        std::initializer_list<QWidget*>{mTitleVC, mControllerBarVC, mTitleShade, mControlShade})
     mPins->pin(view).right(room);
   if (isDisplayDM()) mPins->pin(mBarrageManager->barrageDisplayView()).right(room);
+  if (!mWirelessMode) return;
+  if (auto* overlay = MXCoreWirelessPlayer::shardeInstance()->view()) overlay->leaveRoom(room);
 }
 
 void RootLayerViewController::unSetupPlayView() {

@@ -50,11 +50,12 @@ void RootLayerViewController::wirelessModel(bool casting) {
 // error page of a next video that fails.
 void RootLayerViewController::showCastingOverlay() {
   endLoading();
-  QWidget* overlay = MXCoreWirelessPlayer::shardeInstance()->view();
+  MXCoreWirelessPlayerView* overlay = MXCoreWirelessPlayer::shardeInstance()->view();
   if (!overlay) return;
   mPins->pin(overlay).fill();
   overlay->setGeometry(rect());
   overlay->stackUnder(mPlayErrorVC);
   if (isDisplayDM()) mBarrageManager->barrageDisplayView()->stackUnder(overlay);
   overlay->show();
+  leaveRoomForList();
 }

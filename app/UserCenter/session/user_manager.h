@@ -60,7 +60,8 @@ class UserManager {
   void updateVipPayOrTicketUI(const QString& videoId, DictionarySuccess success,
                               ServiceFailure failure);
 
-  // These three work on the shared jar, which the web pages follow.
+  // These three work on the shared jar, which the web pages follow. A sign-in or sign-out begins
+  // with them: whoever is told of the cookies still finds the viewer before.
   static void loadCooike();
   static void clearLoginCookies();
   static void clearAllLoaclCookies();

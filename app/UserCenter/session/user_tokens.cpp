@@ -51,8 +51,8 @@ void loginWithStoredTokens() {
 void UserManager::requestLoginToken(const QVariantMap& tokens, TokenSuccess success,
                                     TokenFailure failure) {
   const auto signIn = [success](const UserAccessInfoModel& record) {
-    sharedInstance()->is_login = true;
     loadCooike();
+    sharedInstance()->is_login = true;
     NUVNotification::syncPostNotify(commands::kLogin);
     userInfoDetailWithCompletion();
     if (success) success(record);
@@ -132,9 +132,9 @@ void UserManager::autoLogin() {
 }
 
 void UserManager::keepLogin(const QString& sentPtoken, const QString& sentMvtk) {
-  is_login = true;
   user_info.ptoken = sentPtoken;
   loadCooike();
+  is_login = true;
   store(settings_keys::user_ptoken, sentPtoken);
   store(settings_keys::user_mvtk, sentMvtk);
   // A keyring that takes nothing may still hold another viewer's tokens. The next start would sign

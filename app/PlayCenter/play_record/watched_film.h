@@ -1,0 +1,34 @@
+#pragma once
+
+#include <optional>
+
+#include "app/DB/play_log_item_model.h"
+
+// The online film in the play window: whose it is, and where it stands. It may stay open while one
+// viewer signs out and the next one in. Its place goes only into the history of who watched it.
+// Main thread only.
+class WatchedFilm {
+ public:
+  using Item = NUVPlayLogItemModel;
+
+  // The viewer opens a film, and goes on at this place.
+  void open(std::optional<Item> place);
+  // It begins without the viewer, as a replay or the next episode, and stays whose it was.
+  void follow(std::optional<Item> place) { mPlace = std::move(place); }
+
+  void moveTo(const Item& place);
+  // Where a replay, a cast, or the window after a cast goes on.
+  const std::optional<Item>& place() const { return mPlace; }
+
+  bool isViewersOwn() const;
+  // The viewer resumes it or seeks in it.
+  void takeOver();
+  // To be called for each second that it runs. After a minute it is the viewer's too.
+  void runOn();
+
+ private:
+  QString mOwner;
+  QString mNext;  // has let it run for so long
+  int mSecondsForNext = 0;
+  std::optional<Item> mPlace;
+};
