@@ -16,6 +16,7 @@
 
 #include "common/http_server/http_answer.h"
 #include "common/osal/ascii_text.h"
+#include "service/peer_user.h"
 #include "service/routes.h"
 #include "service/texts.h"
 
@@ -95,7 +96,8 @@ class LocalService::Server {
         mFilms({mOptions.films, mCache.path(),
                 mOptions.cache.empty() ? SHARED_SAMPLES : mCache.path() / "samples",
                 mOptions.cacheLimitBytes, mOptions.segmentSeconds}),
-        mListener(kAddress, mOptions.port, kThreads, std::bind_front(&Server::respond, this)) {}
+        mListener(kAddress, mOptions.port, kThreads, std::bind_front(&Server::respond, this),
+                  isOfThisUser) {}
 
  private:
   friend LocalService;

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -110,6 +111,40 @@ TEST_F(Service, RefusesForeignHostsAndWrongSignatures) {
         "/gw/mopen.mirvo.danmu.list/1.0/?data=" + encoded(R"({"msg":"e30=","sign":"0"})")}) {
     EXPECT_EQ(get(path).status, 403) << path;
   }
+}
+
+TEST_F(Service, AnswersItsOwnUserOnly) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can be another user too.";
+  const std::string base = mService->baseAddress();
+  const auto statusFor = [&](const std::string& user) {
+    return support::runShell("setpriv --reuid=" + user + " --clear-groups curl --noproxy '*' -s " +
+                             "-o /dev/null -w '%{http_code}' " + base + "/ || true");
+  };
+  EXPECT_EQ(statusFor("65534"), "000");
+  // A closed connection reads as root's.
+  support::runShell(
+      "setpriv --reuid=65534 --clear-groups bash -c 'trap \"\" PIPE; for i in {1..50}; do "
+      "printf \"GET /pclog HTTP/1.1\\r\\n\\r\\n\" >/dev/tcp/127.0.0.1/" +
+      base.substr(base.rfind(':') + 1) + "; done; true'");
+  EXPECT_EQ(statusFor("0"), "200");
+  EXPECT_EQ(mService->requests().size(), 1u);
+}
+
+TEST_F(Service, WaitsForNoNamedPipe) {
+  ASSERT_TRUE(WriteWholeFile(mHome / "words", "words"));
+  create_symlink(mHome / "words", mFilms / "a film.en.srt");
+  ASSERT_EQ(mkfifo((mFilms / "a film.srt").c_str(), 0600), 0);
+  ASSERT_EQ(mkfifo((mFilms / "pipe.mp4").c_str(), 0600), 0);
+  const Json::Value subtitles = playInfo("vid=a%20film")["subtitle"];
+  ASSERT_EQ(subtitles.size(), 1u);
+  const std::string address = subtitles[0]["url"].asString();
+  EXPECT_EQ(get(address).body, "words");
+  EXPECT_FALSE(playInfo("vid=pipe").isMember("stream"));
+
+  // The service hasn't looked into that folder again.
+  remove(mHome / "words");
+  ASSERT_EQ(mkfifo((mHome / "words").c_str(), 0600), 0);
+  EXPECT_EQ(get(address).status, 404);
 }
 
 TEST_F(Service, AFilmThatHasChangedIsCutAgainUnderAnotherId) {

@@ -103,6 +103,8 @@ bool runFfmpeg(const std::filesystem::path& folder, std::vector<std::string> arg
 void stopFfmpeg() { isStopped = true; }
 
 std::optional<FilmFacts> probeFilm(const std::filesystem::path& file) {
+  std::error_code error;
+  if (!is_regular_file(file, error)) return {};  // a named pipe would keep us waiting
   AVFormatContext* input = nullptr;
   AVDictionary* options = nullptr;
   av_dict_set(&options, "format_whitelist", kContainers, 0);

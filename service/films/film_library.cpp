@@ -183,7 +183,8 @@ std::optional<fs::path> FilmLibrary::ownPoster(const Video& video, const Shape& 
   // A page asks for many, and a client's few connections must not all wait for the drive.
   const auto hangs = [this] { return mCollection.hangs(); };
   const auto make = [&](const fs::path& to) {
-    if (hangs()) return false;
+    std::error_code error;
+    if (hangs() || !fs::is_regular_file(video.file, error)) return false;
     const int64_t length = video.milliseconds > 0
                                ? video.milliseconds
                                : factsOf(video.file).value_or(FilmFacts()).milliseconds;

@@ -71,7 +71,7 @@ Listing list(const fs::path& root, const std::string& path) {
       listing.folders.push_back(path / name);
     } else if (endsIn(name, kFilmEndings)) {
       listing.films.push_back(path / name);
-    } else if (endsIn(name, kSubtitleEndings)) {
+    } else if (endsIn(name, kSubtitleEndings) && each->is_regular_file(ignored)) {
       listing.subtitles.push_back(path / name);
     }
   }
