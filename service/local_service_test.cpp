@@ -113,6 +113,30 @@ TEST_F(Service, RefusesForeignHostsAndWrongSignatures) {
   }
 }
 
+TEST_F(Service, RefusesWhatAnotherSitesPageAsksFor) {
+  const std::string own = mService->baseAddress();
+  const struct {
+    std::string headers;
+    int status;
+  } cases[] = {{"Sec-Fetch-Site: none\r\n", 302},
+               {"Sec-Fetch-Site: same-origin\r\nOrigin: " + own + "\r\n", 302},
+               {"Origin: " + own + "\r\n", 302},
+               {"Sec-Fetch-Site: cross-site\r\n", 403},
+               {"Sec-Fetch-Site: same-site\r\nOrigin: http://127.0.0.1:1\r\n", 403},
+               {"Origin: http://films.example\r\n", 403},
+               {"Origin: null\r\n", 403}};
+  for (const auto& c : cases) {
+    const std::string headers = "Host: " + own.substr(7) + "\r\n" + c.headers;
+    EXPECT_EQ(get("/passport/sign_in?name=Ann", headers).status, c.status) << c.headers;
+  }
+}
+
+TEST_F(Service, APageNamesTheServiceAsItsBrowserDoes) {
+  const std::string page = get("/discover", "Host: localhost:1\r\n").body;
+  EXPECT_THAT(page, HasSubstr("http://localhost:"));
+  EXPECT_THAT(page, testing::Not(HasSubstr("127.0.0.1")));
+}
+
 TEST_F(Service, AnswersItsOwnUserOnly) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be another user too.";
   const std::string base = mService->baseAddress();
