@@ -8,6 +8,7 @@
 
 #include "common/osal/whole_file.h"
 #include "service/test_client.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/media_file.h"
 #include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
@@ -252,6 +253,18 @@ TEST_F(Service, AFilmThatIsLargeOrCannotBeCutIsServedAsItLies) {
                 testing::EndsWith("/" + std::to_string(file_size(file))));
     EXPECT_FALSE(exists(mHome / "kept/cuts"));
   }
+}
+
+TEST_F(Service, AFilmPlaysUncutOnAFullDisk) {
+  const auto segments = [&] { return playInfo("vid=a%20film")["stream"][0]["segs"]; };
+  const Json::Value uncut = support::onFullDisk(4096, segments);
+  const Json::Value cut = segments();
+  ASSERT_EQ(uncut.size(), 1u);
+  ASSERT_EQ(cut.size(), 3u);
+  EXPECT_NE(uncut[0]["fileid"], cut[0]["fileid"]);
+  // Its address still leads to the same bytes.
+  EXPECT_TRUE(get(get(uncut[0]["cdn_url"].asString()).header("Location")).body ==
+              ReadWholeFile(mFilms / "a film.mp4"));
 }
 
 TEST_F(Service, AFilmIsCastWithAllItsTracksAndFiles) {
