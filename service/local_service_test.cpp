@@ -358,6 +358,22 @@ TEST(Ffmpeg, KeepsNoProgramFromEnding) {
   EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
 
+TEST(Ffmpeg, MakesAPosterWithoutDisturbingAFilm) {
+  const support::TempFolder folder;
+  const fs::path program = folder / "ffmpeg";
+  ASSERT_TRUE(
+      WriteWholeFile(program,
+                     "#!/bin/sh\nuntil chrt -p $$ | grep -q SCHED_IDLE; do sleep 0.02; done\n"
+                     "touch poster.jpg\n"));
+  permissions(program, fs::perms::owner_all);
+  const support::ScopedVariable path("PATH", folder.path().string() + ":" + getenv("PATH"));
+  const auto start = std::chrono::steady_clock::now();
+  const auto isLate = [&] {
+    return std::chrono::steady_clock::now() - start > support::kGenerousLimit;
+  };
+  EXPECT_TRUE(makeFramePoster("film.mp4", 0, kWide, folder.path(), isLate));
+}
+
 TEST(SamplePoster, IsTheSameHoweverManyAreMadeAtOnce) {
   const auto make = [] {
     const support::TempFolder folder;
