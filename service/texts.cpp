@@ -78,7 +78,8 @@ std::string validUtf8(const std::string& text) {
 
 std::string folded(std::string_view text) {
   using Text = std::unique_ptr<char, decltype(&g_free)>;
-  const Text cased(g_utf8_casefold(text.data(), static_cast<gssize>(text.size())), g_free);
+  const std::string valid = validUtf8(std::string(text));
+  const Text cased(g_utf8_casefold(valid.data(), static_cast<gssize>(valid.size())), g_free);
   const Text apart(g_utf8_normalize(cased.get(), -1, G_NORMALIZE_DEFAULT), g_free);
   std::string result;
   bool isBetweenWords = false;
