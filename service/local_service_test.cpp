@@ -443,18 +443,37 @@ TEST_F(Service, AFolderThatItCannotHaveKeepsItFromNothing) {
   EXPECT_EQ(get("/picture/sampleFilm1-wide.jpg").status, 200);
 }
 
-TEST_F(Service, ADamagedListOfViewersStaysBesideTheNewOne) {
-  mService->viewers().signIn("Ann");
+TEST_F(Service, ADamagedListOfViewersLosesOnlyWhatIsDamaged) {
   const fs::path list = mHome / "viewers/viewers.json";
-  resize_file(list, file_size(list) / 2);
-  const auto damaged = ReadWholeFile(list);
-  restart();
-  mService->viewers().signIn("Bob");
-  std::vector<std::optional<std::string>> kept;
-  for (const auto& each : fs::directory_iterator(list.parent_path())) {
-    if (each.path() != list) kept.push_back(ReadWholeFile(each.path()));
+  const Account ann = mService->viewers().signIn("Ann"), bob = mService->viewers().signIn("Bob");
+  for (const std::string& viewer : {ann.id, bob.id}) {
+    for (const char* film : {"first", "second"})
+      mService->viewers().addPlay(viewer, {film, "", "", 0, 0, 0, ""});
   }
-  EXPECT_THAT(kept, testing::ElementsAre(damaged));
+  const std::string whole = *ReadWholeFile(list);
+  const struct {
+    size_t from, bytes;  // become zeros
+    bool hasBob;
+    size_t playsOfBob;
+  } cases[] = {{whole.find("\"Bob\""), 6, false, 2}, {whole.size() - 20, 20, true, 1}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.from);
+    const std::string damaged = std::string(whole).replace(c.from, c.bytes, c.bytes, '\0');
+    ASSERT_TRUE(WriteWholeFile(list, damaged));
+    restart();
+    restart();  // It has been written too.
+    const ViewerStore& viewers = mService->viewers();
+    EXPECT_TRUE(viewers.accountOf(ann.stoken()));
+    EXPECT_EQ(viewers.accountOf(bob.stoken()).has_value(), c.hasBob);
+    EXPECT_EQ(viewers.plays(ann.id).size(), 2u);
+    EXPECT_EQ(viewers.plays(bob.id).size(), c.playsOfBob);
+    EXPECT_TRUE(viewers.plays(mService->viewers().signIn("Eve").id).empty());
+
+    bool isKept = false;
+    for (const auto& each : fs::directory_iterator(list.parent_path()))
+      isKept |= ReadWholeFile(each.path()) == damaged;
+    EXPECT_TRUE(isKept);
+  }
 }
 
 TEST_F(Service, NamesCanHarmNeitherPagesNorAnswers) {
