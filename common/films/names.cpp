@@ -1,4 +1,4 @@
-#include "service/films/names.h"
+#include "common/films/names.h"
 
 #include <glib.h>
 
@@ -8,9 +8,9 @@
 #include <set>
 #include <sstream>
 
+#include "common/films/name_text.h"
 #include "common/osal/ascii_text.h"
 #include "common/osal/number_text.h"
-#include "service/texts.h"
 
 namespace service {
 namespace {
