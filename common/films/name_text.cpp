@@ -24,8 +24,12 @@ bool isLeftOut(gunichar c) {
 
 }  // namespace
 
+bool isUtf8(std::string_view text) {
+  return g_utf8_validate(text.data(), static_cast<gssize>(text.size()), nullptr);
+}
+
 std::string validUtf8(const std::string& text) {
-  if (g_utf8_validate(text.data(), static_cast<gssize>(text.size()), nullptr)) return text;
+  if (isUtf8(text)) return text;
   // What Chinese archives unpack to. Hardly any other text is valid in it.
   const std::unique_ptr<char, decltype(&g_free)> chinese(
       g_convert(text.data(), static_cast<gssize>(text.size()), "UTF-8", "GB2312", nullptr, nullptr,
@@ -45,9 +49,9 @@ std::string validUtf8(const std::string& text) {
 }
 
 std::string folded(std::string_view text) {
+  if (!isUtf8(text)) return folded(validUtf8(std::string(text)));
   using Text = std::unique_ptr<char, decltype(&g_free)>;
-  const std::string valid = validUtf8(std::string(text));
-  const Text cased(g_utf8_casefold(valid.data(), static_cast<gssize>(valid.size())), g_free);
+  const Text cased(g_utf8_casefold(text.data(), static_cast<gssize>(text.size())), g_free);
   const Text apart(g_utf8_normalize(cased.get(), -1, G_NORMALIZE_DEFAULT), g_free);
   std::string result;
   bool isBetweenWords = false;

@@ -5,6 +5,7 @@
 
 namespace service {
 
+bool isUtf8(std::string_view text);
 // Bytes that are no UTF-8 are replaced: one of them would spoil a whole answer.
 std::string validUtf8(const std::string& text);
 

@@ -21,9 +21,12 @@ class Pattern {
  public:
   class Match {
    public:
-    Match(const GRegex* regex, const std::string& text) : mText(validUtf8(text)) {
+    // The text must outlive it.
+    Match(const GRegex* regex, const std::string& text)
+        : mReplaced(isUtf8(text) ? "" : validUtf8(text)) {
       GMatchInfo* info = nullptr;
-      g_regex_match(regex, mText.c_str(), GRegexMatchFlags(0), &info);
+      g_regex_match(regex, mReplaced.empty() ? text.c_str() : mReplaced.c_str(),
+                    GRegexMatchFlags(0), &info);
       mInfo.reset(info);
     }
     Match(const Match&) = delete;  // GLib keeps the text's address
@@ -37,7 +40,7 @@ class Pattern {
     }
 
    private:
-    const std::string mText;
+    const std::string mReplaced;  // a text that is no UTF-8
     std::unique_ptr<GMatchInfo, decltype(&g_match_info_unref)> mInfo{nullptr, g_match_info_unref};
   };
 
@@ -47,11 +50,11 @@ class Pattern {
   Match match(const std::string& text) const { return Match(mRegex, text); }
   bool isIn(const std::string& text) const { return static_cast<bool>(match(text)); }
   std::string removedFrom(const std::string& text) const {
-    const std::string valid = validUtf8(text);
+    if (!isUtf8(text)) return removedFrom(validUtf8(text));
     const std::unique_ptr<char, decltype(&g_free)> rest(
-        g_regex_replace_literal(mRegex, valid.c_str(), -1, 0, "", GRegexMatchFlags(0), nullptr),
+        g_regex_replace_literal(mRegex, text.c_str(), -1, 0, "", GRegexMatchFlags(0), nullptr),
         g_free);
-    return rest ? rest.get() : valid;
+    return rest ? rest.get() : text;
   }
 
  private:
