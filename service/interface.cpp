@@ -29,7 +29,7 @@ int64_t Question::number(const std::string& name, int64_t fallback) const {
 }
 
 std::string Question::header(const std::string& lowerCaseName) const {
-  return valueIn(request.headers, lowerCaseName);
+  return request.header(lowerCaseName);
 }
 
 std::string Question::cookie(const std::string& name) const {

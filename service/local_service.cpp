@@ -16,6 +16,7 @@
 
 #include "common/http_server/http_answer.h"
 #include "common/osal/ascii_text.h"
+#include "service/peer_user.h"
 #include "service/routes.h"
 #include "service/texts.h"
 
@@ -27,6 +28,7 @@ namespace fs = std::filesystem;
 using Socket = HttpListener::Socket;
 
 constexpr const char* kAddress = "127.0.0.1";
+constexpr const char* kLocalName = "localhost";
 constexpr int kThreads = 16;  // a request that waits for ffmpeg holds one
 constexpr int kPainters = 6;  // of them, as many as a client asks for at once
 constexpr std::chrono::milliseconds kTurnAskedEach(20);
@@ -65,12 +67,20 @@ class Folder {
   fs::path mPath;
 };
 
-// A web page that has its own name point at this machine still sends that name.
-bool isForThisMachine(const HttpRequest& request) {
-  const auto header = request.headers.find("host");
-  if (header == request.headers.end()) return true;
-  const std::string host = LowerCase(header->second.substr(0, header->second.rfind(':')));
-  return host == kAddress || host == "localhost";
+// Without the port, and in small letters.
+std::string hostOf(const HttpRequest& request) {
+  const std::string host = request.header("host");
+  return host.empty() ? kAddress : LowerCase(host.substr(0, host.rfind(':')));
+}
+
+// Any page open in a browser can make it ask this port. One that has its own name point at this
+// machine still sends that name.
+bool isForeignPages(const HttpRequest& request) {
+  const std::string host = hostOf(request);
+  if (host != kAddress && host != kLocalName) return true;
+  const std::string origin = request.header("origin"), site = request.header("sec-fetch-site");
+  return (!origin.empty() && origin != "http://" + request.header("host")) ||
+         (!site.empty() && site != "none" && site != "same-origin");
 }
 
 // Also when the listener has closed the connection.
@@ -95,7 +105,8 @@ class LocalService::Server {
         mFilms({mOptions.films, mCache.path(),
                 mOptions.cache.empty() ? SHARED_SAMPLES : mCache.path() / "samples",
                 mOptions.cacheLimitBytes, mOptions.segmentSeconds}),
-        mListener(kAddress, mOptions.port, kThreads, std::bind_front(&Server::respond, this)) {}
+        mListener(kAddress, mOptions.port, kThreads, std::bind_front(&Server::respond, this),
+                  isOfThisUser) {}
 
  private:
   friend LocalService;
@@ -167,11 +178,12 @@ Script LocalService::Server::noteArrival(const HttpRequest& request) {
 }
 
 Answer LocalService::Server::trueAnswer(const HttpRequest& request, uint16_t port) {
-  if (!isForThisMachine(request)) {
-    complain("refused a request for the host " + request.headers.at("host"));
+  if (isForeignPages(request)) {
+    complain("refused a request of another site's page, for the host " + request.header("host"));
     return {.status = 403};
   }
-  const std::string base = std::string("http://") + kAddress + ":" + std::to_string(port);
+  // For a browser, the two names of this machine are two sites.
+  const std::string base = "http://" + hostOf(request) + ":" + std::to_string(port);
   try {
     return answerTo({mFilms, mViewers, request, base, mOptions.offersCampaign});
   } catch (const std::exception& error) {

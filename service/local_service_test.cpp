@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -7,6 +8,7 @@
 
 #include "common/osal/whole_file.h"
 #include "service/test_client.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/media_file.h"
 #include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
@@ -112,6 +114,64 @@ TEST_F(Service, RefusesForeignHostsAndWrongSignatures) {
   }
 }
 
+TEST_F(Service, RefusesWhatAnotherSitesPageAsksFor) {
+  const std::string own = mService->baseAddress();
+  const struct {
+    std::string headers;
+    int status;
+  } cases[] = {{"Sec-Fetch-Site: none\r\n", 302},
+               {"Sec-Fetch-Site: same-origin\r\nOrigin: " + own + "\r\n", 302},
+               {"Origin: " + own + "\r\n", 302},
+               {"Sec-Fetch-Site: cross-site\r\n", 403},
+               {"Sec-Fetch-Site: same-site\r\nOrigin: http://127.0.0.1:1\r\n", 403},
+               {"Origin: http://films.example\r\n", 403},
+               {"Origin: null\r\n", 403}};
+  for (const auto& c : cases) {
+    const std::string headers = "Host: " + own.substr(7) + "\r\n" + c.headers;
+    EXPECT_EQ(get("/passport/sign_in?name=Ann", headers).status, c.status) << c.headers;
+  }
+}
+
+TEST_F(Service, APageNamesTheServiceAsItsBrowserDoes) {
+  const std::string page = get("/discover", "Host: localhost:1\r\n").body;
+  EXPECT_THAT(page, HasSubstr("http://localhost:"));
+  EXPECT_THAT(page, testing::Not(HasSubstr("127.0.0.1")));
+}
+
+TEST_F(Service, AnswersItsOwnUserOnly) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can be another user too.";
+  const std::string base = mService->baseAddress();
+  const auto statusFor = [&](const std::string& user) {
+    return support::runShell("setpriv --reuid=" + user + " --clear-groups curl --noproxy '*' -s " +
+                             "-o /dev/null -w '%{http_code}' " + base + "/ || true");
+  };
+  EXPECT_EQ(statusFor("65534"), "000");
+  // A closed connection reads as root's.
+  support::runShell(
+      "setpriv --reuid=65534 --clear-groups bash -c 'trap \"\" PIPE; for i in {1..50}; do "
+      "printf \"GET /pclog HTTP/1.1\\r\\n\\r\\n\" >/dev/tcp/127.0.0.1/" +
+      base.substr(base.rfind(':') + 1) + "; done; true'");
+  EXPECT_EQ(statusFor("0"), "200");
+  EXPECT_EQ(mService->requests().size(), 1u);
+}
+
+TEST_F(Service, WaitsForNoNamedPipe) {
+  ASSERT_TRUE(WriteWholeFile(mHome / "words", "words"));
+  create_symlink(mHome / "words", mFilms / "a film.en.srt");
+  ASSERT_EQ(mkfifo((mFilms / "a film.srt").c_str(), 0600), 0);
+  ASSERT_EQ(mkfifo((mFilms / "pipe.mp4").c_str(), 0600), 0);
+  const Json::Value subtitles = playInfo("vid=a%20film")["subtitle"];
+  ASSERT_EQ(subtitles.size(), 1u);
+  const std::string address = subtitles[0]["url"].asString();
+  EXPECT_EQ(get(address).body, "words");
+  EXPECT_FALSE(playInfo("vid=pipe").isMember("stream"));
+
+  // The service hasn't looked into that folder again.
+  remove(mHome / "words");
+  ASSERT_EQ(mkfifo((mHome / "words").c_str(), 0600), 0);
+  EXPECT_EQ(get(address).status, 404);
+}
+
 TEST_F(Service, AFilmThatHasChangedIsCutAgainUnderAnotherId) {
   const auto before = mService->films().find("a film");
   EXPECT_EQ(mService->films().find("a film")->id, before->id);
@@ -193,6 +253,18 @@ TEST_F(Service, AFilmThatIsLargeOrCannotBeCutIsServedAsItLies) {
                 testing::EndsWith("/" + std::to_string(file_size(file))));
     EXPECT_FALSE(exists(mHome / "kept/cuts"));
   }
+}
+
+TEST_F(Service, AFilmPlaysUncutOnAFullDisk) {
+  const auto segments = [&] { return playInfo("vid=a%20film")["stream"][0]["segs"]; };
+  const Json::Value uncut = support::onFullDisk(4096, segments);
+  const Json::Value cut = segments();
+  ASSERT_EQ(uncut.size(), 1u);
+  ASSERT_EQ(cut.size(), 3u);
+  EXPECT_NE(uncut[0]["fileid"], cut[0]["fileid"]);
+  // Its address still leads to the same bytes.
+  EXPECT_TRUE(get(get(uncut[0]["cdn_url"].asString()).header("Location")).body ==
+              ReadWholeFile(mFilms / "a film.mp4"));
 }
 
 TEST_F(Service, AFilmIsCastWithAllItsTracksAndFiles) {
@@ -286,6 +358,22 @@ TEST(Ffmpeg, KeepsNoProgramFromEnding) {
   EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
 
+TEST(Ffmpeg, MakesAPosterWithoutDisturbingAFilm) {
+  const support::TempFolder folder;
+  const fs::path program = folder / "ffmpeg";
+  ASSERT_TRUE(
+      WriteWholeFile(program,
+                     "#!/bin/sh\nuntil chrt -p $$ | grep -q SCHED_IDLE; do sleep 0.02; done\n"
+                     "touch poster.jpg\n"));
+  permissions(program, fs::perms::owner_all);
+  const support::ScopedVariable path("PATH", folder.path().string() + ":" + getenv("PATH"));
+  const auto start = std::chrono::steady_clock::now();
+  const auto isLate = [&] {
+    return std::chrono::steady_clock::now() - start > support::kGenerousLimit;
+  };
+  EXPECT_TRUE(makeFramePoster("film.mp4", 0, kWide, folder.path(), isLate));
+}
+
 TEST(SamplePoster, IsTheSameHoweverManyAreMadeAtOnce) {
   const auto make = [] {
     const support::TempFolder folder;
@@ -355,18 +443,37 @@ TEST_F(Service, AFolderThatItCannotHaveKeepsItFromNothing) {
   EXPECT_EQ(get("/picture/sampleFilm1-wide.jpg").status, 200);
 }
 
-TEST_F(Service, ADamagedListOfViewersStaysBesideTheNewOne) {
-  mService->viewers().signIn("Ann");
+TEST_F(Service, ADamagedListOfViewersLosesOnlyWhatIsDamaged) {
   const fs::path list = mHome / "viewers/viewers.json";
-  resize_file(list, file_size(list) / 2);
-  const auto damaged = ReadWholeFile(list);
-  restart();
-  mService->viewers().signIn("Bob");
-  std::vector<std::optional<std::string>> kept;
-  for (const auto& each : fs::directory_iterator(list.parent_path())) {
-    if (each.path() != list) kept.push_back(ReadWholeFile(each.path()));
+  const Account ann = mService->viewers().signIn("Ann"), bob = mService->viewers().signIn("Bob");
+  for (const std::string& viewer : {ann.id, bob.id}) {
+    for (const char* film : {"first", "second"})
+      mService->viewers().addPlay(viewer, {film, "", "", 0, 0, 0, ""});
   }
-  EXPECT_THAT(kept, testing::ElementsAre(damaged));
+  const std::string whole = *ReadWholeFile(list);
+  const struct {
+    size_t from, bytes;  // become zeros
+    bool hasBob;
+    size_t playsOfBob;
+  } cases[] = {{whole.find("\"Bob\""), 6, false, 2}, {whole.size() - 20, 20, true, 1}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.from);
+    const std::string damaged = std::string(whole).replace(c.from, c.bytes, c.bytes, '\0');
+    ASSERT_TRUE(WriteWholeFile(list, damaged));
+    restart();
+    restart();  // It has been written too.
+    const ViewerStore& viewers = mService->viewers();
+    EXPECT_TRUE(viewers.accountOf(ann.stoken()));
+    EXPECT_EQ(viewers.accountOf(bob.stoken()).has_value(), c.hasBob);
+    EXPECT_EQ(viewers.plays(ann.id).size(), 2u);
+    EXPECT_EQ(viewers.plays(bob.id).size(), c.playsOfBob);
+    EXPECT_TRUE(viewers.plays(mService->viewers().signIn("Eve").id).empty());
+
+    bool isKept = false;
+    for (const auto& each : fs::directory_iterator(list.parent_path()))
+      isKept |= ReadWholeFile(each.path()) == damaged;
+    EXPECT_TRUE(isKept);
+  }
 }
 
 TEST_F(Service, NamesCanHarmNeitherPagesNorAnswers) {

@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "common/films/name_text.h"
+
 namespace Json {
 class Value;
 }
@@ -18,12 +20,6 @@ int32_t numberOf(std::string_view text);
 std::string jsonText(const Json::Value& value);
 // An empty object for a text that is no JSON object.
 Json::Value jsonObject(const std::string& text);
-// Bytes that are no UTF-8 are replaced: one of them would spoil a whole answer.
-std::string validUtf8(const std::string& text);
-
-// For comparing names: without case, accents and punctuation, in all scripts, with one blank
-// between words.
-std::string folded(std::string_view text);
 
 // One line on standard error, without the control characters that a client may have sent.
 void complain(std::string line);

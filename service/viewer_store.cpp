@@ -2,9 +2,13 @@
 
 #include <json/json.h>
 
+#include <algorithm>
+#include <array>
+#include <sstream>
 #include <stdexcept>
 #include <utility>
 
+#include "common/osal/number_text.h"
 #include "common/osal/whole_file.h"
 #include "service/texts.h"
 
@@ -37,11 +41,61 @@ Json::Value stored(const Play& play) {
   return value;
 }
 
+// Whether it is an account, a play or a comment, and not what a damaged place has left of one.
+bool isWhole(const Json::Value& entry) {
+  return entry.isObject() && std::ranges::any_of(std::array{"id", "video", "text"}, [&](auto name) {
+           return entry[name].isString() && !entry[name].asString().empty();
+         });
+}
+
+// What stands before the damaged place in a part, which begins with `"NAME":{`.
+Json::Value restOf(const std::string& text, const std::string& part) {
+  const size_t start = text.rfind('"' + part + "\":{");
+  if (start == text.npos) return {};
+  Json::Value rest;
+  std::string errors;
+  std::istringstream stream('{' + text.substr(start));
+  parseFromStream(Json::CharReaderBuilder(), stream, &rest, &errors);
+  return rest[part];
+}
+
+Json::Value salvaged(const std::string& text) {
+  Json::Value content = Json::objectValue;
+  const Json::Value accounts = restOf(text, "accounts");
+  for (const std::string& name : accounts.getMemberNames()) {
+    if (isWhole(accounts[name])) content["accounts"][name] = accounts[name];
+  }
+  for (const char* part : {"comments", "plays"}) {
+    const Json::Value lists = restOf(text, part);
+    for (const std::string& key : lists.getMemberNames()) {
+      for (const Json::Value& entry : lists[key]) {
+        if (isWhole(entry)) content[part][key].append(entry);
+      }
+    }
+  }
+  return content;
+}
+
 // The next change would replace a damaged file.
 Json::Value contentOf(const std::filesystem::path& file) {
-  Json::Value content = jsonObject(ReadWholeFile(file).value_or(""));
-  if (content.empty() && exists(file)) SetAside(file);
+  const std::string text = ReadWholeFile(file).value_or("");
+  Json::Value content = jsonObject(text);
+  if (!content.empty() || !exists(file)) return content;
+  SetAside(file);
+  content = salvaged(text);
+  if (!WriteWholeFile(file, jsonText(content))) complain("can't write " + file.native());
   return content;
+}
+
+// Above all that are in use. A damaged file may have lost an account and kept its plays.
+std::string newAccountId(const Json::Value& content) {
+  int64_t last = kFirstAccountId - 1;
+  const auto note = [&](const std::string& id) {
+    last = std::max(last, ParseInteger(id).value_or(0));
+  };
+  for (const Json::Value& account : content["accounts"]) note(account["id"].asString());
+  for (const std::string& viewer : content["plays"].getMemberNames()) note(viewer);
+  return std::to_string(last + 1);
 }
 
 void appendOthers(const Json::Value& plays, const std::function<bool(const Play&)>& isMeant,
@@ -77,9 +131,9 @@ void ViewerStore::change(const std::function<void(Json::Value&)>& edit) {
 
 Account ViewerStore::signIn(const std::string& name, bool asMember) {
   change([&](Json::Value& content) {
+    const std::string newId = newAccountId(content);
     Json::Value& accounts = content["accounts"];
-    const std::string nextId = std::to_string(kFirstAccountId + accounts.size());
-    if (!accounts.isMember(name)) accounts[name]["id"] = nextId;
+    if (!accounts.isMember(name)) accounts[name]["id"] = newId;
     accounts[name]["member"] = asMember;
   });
   return accountFrom(name, read("accounts", name));

@@ -82,10 +82,12 @@ asio::awaitable<bool> sendFile(HttpListener::Socket& socket, const HttpRequest& 
   size_t size = 0;
   for (const auto& piece : pieces) {
     std::error_code error;
-    files.emplace_back(File(fopen(piece.c_str(), "rbe"), fclose), file_size(piece, error));
-    if (error || !files.back().first)
-      co_return co_await sendText(socket, request, 404, std::move(headers), "");
-    size += files.back().second;
+    // To open a named pipe would wait for its writer.
+    File file(is_regular_file(piece, error) ? fopen(piece.c_str(), "rbe") : nullptr, fclose);
+    const size_t length = file_size(piece, error);
+    if (error || !file) co_return co_await sendText(socket, request, 404, std::move(headers), "");
+    files.emplace_back(std::move(file), length);
+    size += length;
   }
 
   const Selection selection = selectPart(request, size - std::min(start, size));

@@ -90,8 +90,9 @@ struct HttpListener::Connection {
 };
 
 HttpListener::HttpListener(const std::string& address, uint16_t port, int threads,
-                           Responder responder)
+                           Responder responder, Doorkeeper doorkeeper)
     : mResponder(std::move(responder)),
+      mDoorkeeper(std::move(doorkeeper)),
       mAcceptor(mIo, tcp::endpoint(asio::ip::make_address(address), port)) {
   asio::co_spawn(mIo, accept(), asio::detached);
   for (int i = 0; i < threads; ++i) mThreads.emplace_back(serve, std::ref(mIo));
@@ -112,6 +113,7 @@ asio::awaitable<void> HttpListener::accept() {
     const auto connection = std::make_shared<Connection>(Socket(strand));
     co_await mAcceptor.async_accept(connection->socket, asio::redirect_error(use_awaitable, error));
     if (!error) {
+      if (mDoorkeeper && !mDoorkeeper(connection->socket)) continue;
       makeRoom(connections);
       connections.push_back(connection);
       asio::co_spawn(strand, converse(connection), asio::detached);

@@ -24,9 +24,13 @@ class HttpListener {
   using Socket = boost::asio::ip::tcp::socket;
   // Writes the answer, on one of the threads. False or an exception closes the connection.
   using Responder = std::function<boost::asio::awaitable<bool>(Socket&, HttpRequest)>;
+  // Asked about each connection as soon as it is there. False closes it, unread.
+  using Doorkeeper = std::function<bool(const Socket&)>;
 
-  // Port 0 takes a free one. Throws when the address can't be had.
-  HttpListener(const std::string& address, uint16_t port, int threads, Responder responder);
+  // Port 0 takes a free one, and without a doorkeeper all may come in. Throws when the address
+  // can't be had.
+  HttpListener(const std::string& address, uint16_t port, int threads, Responder responder,
+               Doorkeeper doorkeeper = {});
   ~HttpListener();
 
   uint16_t port() const { return mEndpoint.port(); }
@@ -40,6 +44,7 @@ class HttpListener {
   boost::asio::awaitable<void> converse(std::shared_ptr<Connection> connection);
 
   const Responder mResponder;
+  const Doorkeeper mDoorkeeper;
   boost::asio::io_context mIo;
   boost::asio::ip::tcp::acceptor mAcceptor;
   const boost::asio::ip::tcp::endpoint mEndpoint = mAcceptor.local_endpoint();

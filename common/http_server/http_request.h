@@ -12,6 +12,11 @@ struct HttpRequest {
   std::string body;
 
   std::string path() const { return target.substr(0, target.find('?')); }
+  // Empty when there is none.
+  std::string header(const std::string& lowerCaseName) const {
+    const auto found = headers.find(lowerCaseName);
+    return found == headers.end() ? "" : found->second;
+  }
 };
 
 }  // namespace service

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sched.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -72,7 +73,7 @@ bool fitsIntoMp4(const AVFormatContext& input) {
 }  // namespace
 
 bool runFfmpeg(const std::filesystem::path& folder, std::vector<std::string> arguments,
-               const std::function<bool()>& isHopeless) {
+               const std::function<bool()>& isHopeless, Priority priority) {
   if (isStopped) return false;
   arguments.insert(arguments.begin(), {"ffmpeg", "-v", "fatal", "-nostdin", "-y"});
   std::vector<char*> words;
@@ -88,6 +89,9 @@ bool runFfmpeg(const std::filesystem::path& folder, std::vector<std::string> arg
   const int error = posix_spawnp(&child, words[0], &files, nullptr, words.data(), environ);
   posix_spawn_file_actions_destroy(&files);
   if (error != 0) return false;
+  // posix_spawn refuses this policy, and a thread of ours that took it could not go back.
+  constexpr sched_param kNoLevel{};
+  if (priority == Priority::kIdle) sched_setscheduler(child, SCHED_IDLE, &kNoLevel);
 
   // Without its descriptor, as when too many files are open, the wait only takes longer.
   pollfd end{pidfd_open(child, 0), POLLIN, 0};
@@ -103,6 +107,8 @@ bool runFfmpeg(const std::filesystem::path& folder, std::vector<std::string> arg
 void stopFfmpeg() { isStopped = true; }
 
 std::optional<FilmFacts> probeFilm(const std::filesystem::path& file) {
+  std::error_code error;
+  if (!is_regular_file(file, error)) return {};  // a named pipe would keep us waiting
   AVFormatContext* input = nullptr;
   AVDictionary* options = nullptr;
   av_dict_set(&options, "format_whitelist", kContainers, 0);

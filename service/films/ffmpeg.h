@@ -9,10 +9,13 @@
 
 namespace service {
 
+// An idle one takes only the processor time that nobody else wants.
+enum class Priority { kNormal, kIdle };
+
 // Runs the ffmpeg program in `folder`, without a shell, and waits for it: until `isHopeless`, which
 // is asked now and then.
 bool runFfmpeg(const std::filesystem::path& folder, std::vector<std::string> arguments,
-               const std::function<bool()>& isHopeless = {});
+               const std::function<bool()>& isHopeless = {}, Priority priority = Priority::kNormal);
 // For the program's end, which waits for nothing that is being made.
 void stopFfmpeg();
 

@@ -18,7 +18,8 @@ constexpr uint64_t kLargestCutFilm = 64 << 20;
 constexpr uint64_t kPosterLimitBytes = 256 << 20;
 constexpr uint64_t kSampleLimitBytes = 1 << 30;
 constexpr int kSampleSegmentSeconds = 10;
-constexpr int kPosterAtPercent = 20;  // behind the opening credits
+constexpr std::string_view kUncut = "/uncut";  // behind a film's name; no file's has a slash
+constexpr int kPosterAtPercent = 20;           // behind the opening credits
 
 std::string versionOf(const fs::path& file) {
   struct stat facts = {};
@@ -108,11 +109,13 @@ auto FilmLibrary::sampleSource(const Entry& entry, size_t quality) const -> std:
 
 auto FilmLibrary::sourceOf(const std::string& name) -> std::optional<Source> {
   const auto titles = catalogue();
-  if (const auto entry = titles->find(name); entry && entry->title.isOwn()) {
+  const bool isWantedUncut = name.ends_with(kUncut);
+  const std::string video = name.substr(0, name.size() - (isWantedUncut ? kUncut.size() : 0));
+  if (const auto entry = titles->find(video); entry && entry->title.isOwn()) {
     const fs::path& file = entry->video.file;
     const auto facts = factsOf(file);
     if (!facts) return std::nullopt;
-    return Source{file, versionOf(file), *facts, false, entry->video.furtherFiles};
+    return Source{file, versionOf(file), *facts, false, entry->video.furtherFiles, isWantedUncut};
   }
   const auto sample = titles->find(name.substr(0, name.find('-')));
   if (!sample || sample->title.isOwn()) return std::nullopt;
@@ -130,7 +133,7 @@ std::vector<fs::path> FilmLibrary::Source::files() const {
 
 // Players go by the bytes and not by the ending, and a download of one segment merges nothing.
 bool FilmLibrary::staysUncut(const Source& source) const {
-  return !source.facts.canBeCut || !source.furtherFiles.empty() ||
+  return source.isWantedUncut || !source.facts.canBeCut || !source.furtherFiles.empty() ||
          (mSegmentSeconds == 0 && fs::file_size(source.file) > kLargestCutFilm);
 }
 
@@ -159,7 +162,7 @@ std::shared_ptr<const Film> FilmLibrary::find(const std::string& name) {
   auto segments = segmentsOf(*source);
   if (!segments || segments->empty()) {
     complain("could not cut " + source->file.native());
-    return nullptr;
+    return source->isSample ? nullptr : find(name + std::string(kUncut));
   }
   // With the name in it, as videos that share a clip must not share the files of a download.
   const std::string id = md5Text(name + source->version + to_string(mSegmentSeconds)).substr(0, 16);
@@ -183,7 +186,8 @@ std::optional<fs::path> FilmLibrary::ownPoster(const Video& video, const Shape& 
   // A page asks for many, and a client's few connections must not all wait for the drive.
   const auto hangs = [this] { return mCollection.hangs(); };
   const auto make = [&](const fs::path& to) {
-    if (hangs()) return false;
+    std::error_code error;
+    if (hangs() || !fs::is_regular_file(video.file, error)) return false;
     const int64_t length = video.milliseconds > 0
                                ? video.milliseconds
                                : factsOf(video.file).value_or(FilmFacts()).milliseconds;

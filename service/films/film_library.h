@@ -36,7 +36,8 @@ class FilmLibrary {
 
   // The names of the video's films, one for each quality, the best first. That has the video's id.
   std::vector<std::string> filmNames(const Entry& entry) const;
-  // Null for a name that is no film's, or when it can't be cut.
+  // Null for a name that is no film's. One of the user's that can't be cut, as on a full disk,
+  // comes as it lies, under a name and an id of its own.
   std::shared_ptr<const Film> find(const std::string& name);
   // The folder of a sample's HLS playlist. Many of the user's films would lose a track in one.
   std::optional<std::filesystem::path> playlist(const std::string& name);
@@ -56,6 +57,7 @@ class FilmLibrary {
     FilmFacts facts;
     bool isSample;
     std::vector<std::filesystem::path> furtherFiles = {};
+    bool isWantedUncut = false;
 
     std::vector<std::filesystem::path> files() const;
   };

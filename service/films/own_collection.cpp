@@ -4,12 +4,11 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
-#include <cstdlib>
 #include <mutex>
 #include <thread>
 #include <utility>
 
-#include "service/films/names.h"
+#include "common/films/subtitle_files.h"
 #include "service/films/own_titles.h"
 #include "service/texts.h"
 
@@ -31,14 +30,6 @@ constexpr auto kReadingTime = 150ms;
 constexpr auto kShowEach = 2s;
 constexpr size_t kBatch = 64;
 constexpr auto kClockTick = 100ms;  // of a file system, at most
-
-std::string desktopLanguage() {
-  for (const char* name : {"LANGUAGE", "LC_ALL", "LC_MESSAGES", "LANG"}) {
-    const char* value = std::getenv(name);
-    if (value && *value) return languageIn(std::string(value).substr(0, 2));
-  }
-  return "";
-}
 
 }  // namespace
 

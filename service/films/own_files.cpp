@@ -13,6 +13,7 @@
 #include <sstream>
 #include <thread>
 
+#include "common/films/film_endings.h"
 #include "common/osal/ascii_text.h"
 #include "common/osal/whole_file.h"
 #include "service/films/blu_ray.h"
@@ -25,11 +26,6 @@ namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr std::string_view kFilmEndings[] = {".mp4",  ".flv", ".m4v",  ".mkv",  ".mov", ".webm",
-                                             ".avi",  ".ts",  ".mts",  ".m2ts", ".mpg", ".mpeg",
-                                             ".3gp",  ".f4v", ".wmv",  ".ogv",  ".vob", ".rm",
-                                             ".rmvb", ".asf", ".divx", ".ogm",  ".dv",  ".m2t"};
-constexpr std::string_view kSubtitleEndings[] = {".srt", ".ass", ".ssa", ".vtt"};
 constexpr const char* kFilmLine = "film";
 constexpr const char* kSubtitleLine = "subtitle";
 constexpr const char* kDiscLine = "disc";  // tells the place of the film before it
@@ -43,10 +39,6 @@ constexpr size_t kMostThreads = 32;  // while the drive keeps them waiting
 constexpr auto kSlowAnswer = 3ms;
 constexpr size_t kBlock = 4096;
 constexpr int64_t kNoFile = -1;  // in place of a size
-
-bool endsIn(const fs::path& file, const auto& endings) {
-  return std::ranges::count(endings, LowerCase(file.extension().native())) > 0;
-}
 
 struct Listing {
   std::pair<uint64_t, uint64_t> folder;  // its device and number, as links may lead in circles
@@ -69,9 +61,9 @@ Listing list(const fs::path& root, const std::string& path) {
       continue;
     if (each->is_directory(ignored)) {
       listing.folders.push_back(path / name);
-    } else if (endsIn(name, kFilmEndings)) {
+    } else if (isListedFilm(name)) {
       listing.films.push_back(path / name);
-    } else if (endsIn(name, kSubtitleEndings)) {
+    } else if (isSubtitle(name) && each->is_regular_file(ignored)) {
       listing.subtitles.push_back(path / name);
     }
   }

@@ -7,8 +7,9 @@
 #include <span>
 #include <tuple>
 
+#include "common/films/names.h"
+#include "common/films/subtitle_files.h"
 #include "common/osal/ascii_text.h"
-#include "service/films/names.h"
 #include "service/texts.h"
 
 namespace service {
@@ -236,24 +237,16 @@ std::string shelvesAround(const OwnFile& file) {
   return names;
 }
 
-// Where it would lie beside its film, without its ending: "Subs/Film/2_English.srt" is that of
-// "Film" as well as "Film.en.srt".
-std::string subtitleKey(const fs::path& path) {
-  fs::path key;
-  for (const fs::path& part : path.parent_path()) {
-    if (!isSubtitleFolder(part)) key /= part;
-  }
-  return key / path.stem();
+std::vector<std::string> pathsOf(const std::vector<OwnFile>& films) {
+  std::vector<std::string> paths;
+  for (const OwnFile& film : films) paths.push_back(film.path);
+  return paths;
 }
 
 class Shelves {
  public:
   Shelves(const OwnFiles& files, const fs::path& root, const std::string& language)
-      : mRoot(root), mLanguage(language) {
-    for (const OwnFile& file : files.films)
-      mStems.insert(fs::path(file.path).replace_extension().native());
-    for (const std::string& path : files.subtitles) mSubtitles.emplace(subtitleKey(path), path);
-  }
+      : mRoot(root), mLanguage(language), mSubtitles(pathsOf(files.films), files.subtitles) {}
 
   // `called` is the title of what the folder holds as a whole.
   void add(const Folder& folder, const std::string& called);
@@ -281,13 +274,10 @@ class Shelves {
   void addDisc(const std::string& name, const std::vector<const OwnFile*>& files);
   void tellApart();
   Video videoOf(const OwnFile& file, const std::string& name) const;
-  std::vector<Subtitle> subtitlesOf(const OwnFile& file, bool isAlone) const;
-  bool isOfAnotherFilm(const std::string& subtitle, const std::string& film) const;
 
   const fs::path mRoot;
   const std::string mLanguage;
-  std::set<std::string> mStems;                        // paths of all films, without their endings
-  std::multimap<std::string, std::string> mSubtitles;  // paths by subtitleKey
+  const SubtitleFiles mSubtitles;
   std::vector<Title> mTitles;
 };
 
@@ -396,7 +386,6 @@ void Shelves::add(const Folder& folder, const std::string& called) {
         return isIts;
       });
       addFilm(name, *film, own);
-      if (isFilm) mTitles.back().videos[0].subtitles = subtitlesOf(*film, true);
     }
     for (const Part& extra : extras) addFilm(extra.name.title, *extra.file, {});
   }
@@ -468,43 +457,13 @@ void Shelves::addFilm(const std::string& name, const OwnFile& film, const Parts&
 
 Video Shelves::videoOf(const OwnFile& file, const std::string& name) const {
   Video video{file.id, name, 1, mRoot / file.path};
-  video.subtitles = subtitlesOf(file, false);
+  for (const SubtitleFile& subtitle : mSubtitles.of(file.path, mLanguage))
+    video.subtitles.push_back({mRoot / subtitle.path, subtitle.language});
   video.pathId = "V" + md5Text(file.path).substr(0, 16);
   video.time = file.time;
   video.milliseconds = file.facts.milliseconds;
   video.height = file.facts.height;
   return video;
-}
-
-// "NAME.2.srt" may be that of "NAME.2.mkv".
-bool Shelves::isOfAnotherFilm(const std::string& subtitle, const std::string& film) const {
-  const std::string withoutLanguage = fs::path(subtitle).replace_extension();
-  return subtitle != film && (mStems.contains(subtitle) ||
-                              (withoutLanguage != film && mStems.contains(withoutLanguage)));
-}
-
-// "NAME.srt", or with a language between: "NAME.en.srt". A film that has its folder alone has all
-// that lie in it.
-std::vector<Subtitle> Shelves::subtitlesOf(const OwnFile& file, bool isAlone) const {
-  const std::string stem = fs::path(file.path).replace_extension();
-  const std::string start = isAlone ? fs::path(stem).parent_path() / "" : fs::path(stem);
-  std::vector<Subtitle> subtitles;
-  for (auto each = mSubtitles.lower_bound(start);
-       each != mSubtitles.end() && each->first.starts_with(start); ++each) {
-    const auto& [key, path] = *each;
-    const bool isNamedSo = key.starts_with(stem);
-    const std::string rest = key.substr(isNamedSo ? stem.size() : start.size());
-    const bool isIts = isAlone || rest.empty() || rest[0] == '.' || rest[0] == '/';
-    if (isIts && !isOfAnotherFilm(key, stem)) subtitles.push_back({mRoot / path, languageIn(rest)});
-  }
-  const auto rank = [&](const Subtitle& subtitle) {
-    return subtitle.language == mLanguage ? 0
-           : subtitle.language.empty()    ? 1
-           : subtitle.language == "en"    ? 2
-                                          : 3;
-  };
-  std::ranges::stable_sort(subtitles, {}, rank);
-  return subtitles;
 }
 
 // Two versions of a film have their files' whole names.

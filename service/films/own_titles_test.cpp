@@ -171,11 +171,26 @@ TEST(OwnTitles, FollowTheFoldersThatPeopleHave) {
        {"Fargo.S01E01/Sample/fargo-sample.mkv"},
        {"fargo-sample"}},
       {"a name from a Chinese archive", {"\xD6\xD0\xB9\xFA.mp4"}, {"中国"}},
+      {"a shelf from a Chinese archive",  // "电影"
+       {"\xB5\xE7\xD3\xB0/Disc 1/VIDEO_TS/VTS_01_1.VOB"},
+       {"Disc 1"}},
       {"a film in a folder that tells of something else",
        {"Action/Heat.mkv", "To Live/movie.mkv"},
        {"Heat", "To Live"}},
   };
   for (const auto& c : cases) EXPECT_EQ(shelvesOf(c.files), c.titles) << c.what;
+}
+
+TEST(OwnTitles, TakeNamesThatAreNoText) {
+  const Lines files = {
+      "Trip/\xFF"
+      "2019season 1\xE7\xAC\xFF"
+      "19/a.mkv",
+      "Trip/\xFF"
+      "disc \xE7\xAC"
+      "19\xC3/a.mkv"};
+  // What lies behind a text in memory is another each time.
+  for (int i = 0; i < 200; ++i) EXPECT_EQ(shelvesOf(files).size(), files.size());
 }
 
 TEST(OwnTitles, ADvdsFilmLiesInSeveralFiles) {

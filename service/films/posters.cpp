@@ -84,7 +84,7 @@ bool makeFramePoster(const fs::path& film, int64_t atMilliseconds, const Shape& 
                    {"-noaccurate_seek", "-ss", to_string(atMilliseconds) + "ms", "-i",
                     fs::absolute(film), "-map", "0:V:0", "-vf", fill, "-frames:v", "1", "-fps_mode",
                     "passthrough", "-q:v", "3", kPosterFile},
-                   isHopeless) &&
+                   isHopeless, Priority::kIdle) &&
          fs::exists(folder / kPosterFile);
 }
 

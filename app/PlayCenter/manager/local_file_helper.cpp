@@ -3,12 +3,11 @@
 #include <QDebug>
 #include <QDir>
 #include <QFileInfo>
-#include <QLocale>
 
 #include "app/ComponentCenter/settings/file_helper.h"
 #include "app/DB/realm_fetcher.h"
 #include "app/DB/records.h"
-#include "app/PlayCenter/video_tools/video_files.h"
+#include "common/films/subtitle_files.h"
 #include "common/osal/whole_file.h"
 #include "sdk/values/md5_util.h"
 
@@ -43,30 +42,10 @@ QString rememberedSubtitles(const QString& filmPath) {
   return NUVRealmFetcher::sharedInstance()->subtitlesPathForFileTitle(lastPathComponent(filmPath));
 }
 
-// "NAME.srt", or with a language between: "NAME.en.srt". "NAME.2.srt" is another film's when that
-// film lies there too.
-QString subtitlesBeside(const QFileInfo& film) {
-  const QStringList languages = {QLocale().name().section('_', 0, 0), "", "en"};
-  const QString start = film.completeBaseName() + '.';
-  const auto isSubtitle = [](const QFileInfo& file) {
-    return subtitleExtensions().contains(file.suffix(), Qt::CaseInsensitive);
-  };
-  QFileInfoList files = film.dir().entryInfoList(QDir::Files, QDir::Name);
-  files.removeIf([&](const QFileInfo& file) { return !file.fileName().startsWith(start); });
-  QStringList otherFilms;
-  for (const QFileInfo& file : files) {
-    if (!isSubtitle(file) && file != film) otherFilms << file.completeBaseName();
-  }
-  files.removeIf([&](const QFileInfo& file) {
-    return !isSubtitle(file) || otherFilms.contains(file.completeBaseName());
-  });
-  const auto rank = [&](const QFileInfo& file) {
-    const qsizetype place =
-        languages.indexOf(file.completeBaseName().mid(start.size()).section('-', 0, 0));
-    return place < 0 ? languages.size() : place;
-  };
-  const auto best = std::ranges::min_element(files, {}, rank);
-  return best == files.end() ? QString() : best->absoluteFilePath();
+QString subtitleFileBeside(const QString& filmPath) {
+  const auto found = service::subtitlesBeside(QFileInfo(plainPath(filmPath)).filesystemFilePath(),
+                                              service::desktopLanguage());
+  return found.empty() ? QString() : QFile::decodeName(found.front().path.c_str());
 }
 
 }  // namespace
@@ -95,8 +74,7 @@ bool NUVLocalFilePlayHelper::remembersFilm(const QString& path) {
 }
 
 QString NUVLocalFilePlayHelper::subtitlesPathForFilePath(const QString& path) {
-  return remembersFilm(path) ? rememberedSubtitles(path)
-                             : subtitlesBeside(QFileInfo(plainPath(path)));
+  return remembersFilm(path) ? rememberedSubtitles(path) : subtitleFileBeside(path);
 }
 
 void NUVLocalFilePlayHelper::updateSubtitleOffset(float offset, const QString& title) {

@@ -939,7 +939,8 @@ TEST_F(Watching, AFileShowsTheSubtitlesBesideItAndNotThoseOfAnotherFileOfItsName
   }
   for (const char* name : {"a [1].2.srt", "a [1].de.srt", "a [1].srt"})
     ASSERT_TRUE(WriteWholeFile(folders[0] / name, "1\n00:00:00,000 --> 00:00:09,000\nText\n"));
-  ASSERT_TRUE(WriteWholeFile(folders[0] / "a [1].2.mp4", ""));
+  for (const char* name : {"a [1].2.mp4", "a [1].nfo", "a [1].jpg"})
+    ASSERT_TRUE(WriteWholeFile(folders[0] / name, ""));
   ASSERT_TRUE(WriteWholeFile(folders[0] / "chosen.ass", "[Script Info]\n"));
   const auto open = [&](int i) {
     manager.openLocal({{"filepath", (folders[i] / "a [1].mp4").c_str()}});

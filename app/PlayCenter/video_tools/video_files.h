@@ -2,20 +2,25 @@
 
 #include <QStringList>
 
-// Of the local files that open as films: without the dot, and to be compared without their case,
-// as cameras write "FILM.MP4".
+#include "common/films/film_endings.h"
+
+// Of the local files that open as films: without the dot, and to be compared without their case.
 inline const QStringList& videoExtensions() {
-  static const QStringList extensions =
-      QString(
-          "flv mp4 3gp avi rmvb rm mkv wmv vob mov ts acc swf m2t qt mpeg mpg asf dv f4v m2v mp2 "
-          "mpeg4 m4v ogm ogv ogx qvx webm mts m2ts")
-          .split(' ');
+  static const QStringList extensions = [] {
+    QStringList all;
+    for (const auto& row : kFilmEndings) all << QLatin1StringView(row.ending).mid(1);
+    return all;
+  }();
   return extensions;
 }
 
 // Of the subtitle files that a viewer can give to a film.
 inline const QStringList& subtitleExtensions() {
-  static const QStringList extensions{"ass", "ssa", "srt", "vtt"};
+  static const QStringList extensions = [] {
+    QStringList all;
+    for (const std::string_view ending : kSubtitleEndings) all << QLatin1StringView(ending).mid(1);
+    return all;
+  }();
   return extensions;
 }
 

@@ -1,4 +1,4 @@
-#include "service/films/names.h"
+#include "common/films/names.h"
 
 #include <glib.h>
 
@@ -8,19 +8,30 @@
 #include <set>
 #include <sstream>
 
+#include "common/films/name_text.h"
 #include "common/osal/ascii_text.h"
 #include "common/osal/number_text.h"
-#include "service/texts.h"
 
 namespace service {
 namespace {
 
-// A Perl regular expression that ignores case, in all scripts.
+// A Perl regular expression that ignores case, in all scripts. It would read beyond the end of what
+// is no UTF-8, so names that people's drives hold are made valid first.
 class Pattern {
  public:
   class Match {
    public:
-    explicit Match(GMatchInfo* info) : mInfo(info, g_match_info_unref) {}
+    // The text must outlive it.
+    Match(const GRegex* regex, const std::string& text)
+        : mReplaced(isUtf8(text) ? "" : validUtf8(text)) {
+      GMatchInfo* info = nullptr;
+      g_regex_match(regex, mReplaced.empty() ? text.c_str() : mReplaced.c_str(),
+                    GRegexMatchFlags(0), &info);
+      mInfo.reset(info);
+    }
+    Match(const Match&) = delete;  // GLib keeps the text's address
+    Match& operator=(const Match&) = delete;
+
     explicit operator bool() const { return g_match_info_matches(mInfo.get()); }
     std::string operator[](const char* group) const {
       const std::unique_ptr<char, decltype(&g_free)> text(
@@ -29,20 +40,17 @@ class Pattern {
     }
 
    private:
-    std::unique_ptr<GMatchInfo, decltype(&g_match_info_unref)> mInfo;
+    const std::string mReplaced;  // a text that is no UTF-8
+    std::unique_ptr<GMatchInfo, decltype(&g_match_info_unref)> mInfo{nullptr, g_match_info_unref};
   };
 
   explicit Pattern(const std::string& text)
       : mRegex(g_regex_new(text.c_str(), kOptions, GRegexMatchFlags(0), nullptr)) {}
 
-  // The text must outlive the match.
-  Match match(const std::string& text) const {
-    GMatchInfo* info = nullptr;
-    g_regex_match(mRegex, text.c_str(), GRegexMatchFlags(0), &info);
-    return Match(info);
-  }
+  Match match(const std::string& text) const { return Match(mRegex, text); }
   bool isIn(const std::string& text) const { return static_cast<bool>(match(text)); }
   std::string removedFrom(const std::string& text) const {
+    if (!isUtf8(text)) return removedFrom(validUtf8(text));
     const std::unique_ptr<char, decltype(&g_free)> rest(
         g_regex_replace_literal(mRegex, text.c_str(), -1, 0, "", GRegexMatchFlags(0), nullptr),
         g_free);

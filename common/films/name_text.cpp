@@ -1,0 +1,77 @@
+#include "common/films/name_text.h"
+
+#include <glib.h>
+#include <json/json.h>
+
+#include <memory>
+#include <sstream>
+#include <utility>
+
+namespace service {
+namespace {
+
+constexpr gunichar kFirstAccent = 0x300, kLastAccent = 0x36F;
+// Letters that Unicode doesn't take apart, and what people type for them.
+constexpr std::pair<gunichar, gunichar> kPlainLetters[] = {
+    {U'ł', 'l'}, {U'ø', 'o'}, {U'đ', 'd'}, {U'ı', 'i'}};
+
+// What Chinese keyboards make of letters and digits.
+constexpr gunichar kFirstWide = 0xFF01, kLastWide = 0xFF5E, kWideOffset = 0xFEE0;
+
+bool isLeftOut(gunichar c) {
+  return (c >= kFirstAccent && c <= kLastAccent) || c == '\'' || c == U'’';
+}
+
+}  // namespace
+
+bool isUtf8(std::string_view text) {
+  return g_utf8_validate(text.data(), static_cast<gssize>(text.size()), nullptr);
+}
+
+std::string validUtf8(const std::string& text) {
+  if (isUtf8(text)) return text;
+  // What Chinese archives unpack to. Hardly any other text is valid in it.
+  const std::unique_ptr<char, decltype(&g_free)> chinese(
+      g_convert(text.data(), static_cast<gssize>(text.size()), "UTF-8", "GB2312", nullptr, nullptr,
+                nullptr),
+      g_free);
+  if (chinese) return chinese.get();
+  // The ids of stored shows follow from what this makes of a name.
+  Json::Value replaced;
+  try {
+    std::istringstream(Json::valueToQuotedString(text.c_str())) >> replaced;
+    return replaced.asString();
+  } catch (const Json::Exception&) {
+    const std::unique_ptr<char, decltype(&g_free)> valid(
+        g_utf8_make_valid(text.data(), static_cast<gssize>(text.size())), g_free);
+    return valid.get();
+  }
+}
+
+std::string folded(std::string_view text) {
+  if (!isUtf8(text)) return folded(validUtf8(std::string(text)));
+  using Text = std::unique_ptr<char, decltype(&g_free)>;
+  const Text cased(g_utf8_casefold(text.data(), static_cast<gssize>(text.size())), g_free);
+  const Text apart(g_utf8_normalize(cased.get(), -1, G_NORMALIZE_DEFAULT), g_free);
+  std::string result;
+  bool isBetweenWords = false;
+  for (const char* at = apart ? apart.get() : ""; *at; at = g_utf8_next_char(at)) {
+    gunichar letter = g_utf8_get_char(at);
+    if (isLeftOut(letter)) continue;
+    if (letter >= kFirstWide && letter <= kLastWide)
+      letter = g_unichar_tolower(letter - kWideOffset);
+    if (!g_unichar_isalnum(letter) && !g_unichar_ismark(letter)) {
+      isBetweenWords = true;
+      continue;
+    }
+    for (const auto& [special, plain] : kPlainLetters) {
+      if (letter == special) letter = plain;
+    }
+    if (std::exchange(isBetweenWords, false) && !result.empty()) result += ' ';
+    char bytes[6];
+    result.append(bytes, g_unichar_to_utf8(letter, bytes));
+  }
+  return result;
+}
+
+}  // namespace service

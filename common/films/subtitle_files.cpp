@@ -1,0 +1,128 @@
+#include "common/films/subtitle_files.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "common/films/film_endings.h"
+#include "common/films/names.h"
+
+namespace service {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr int kDeepestSubtitles = 2;  // "Subs/Film/2_English.srt"
+
+// Where it would lie beside its film, without its ending: "Subs/Film/2_English.srt" is that of
+// "Film" as well as "Film.en.srt".
+std::string keyOf(const fs::path& path) {
+  fs::path key;
+  for (const fs::path& part : path.parent_path()) {
+    if (!isSubtitleFolder(part)) key /= part;
+  }
+  return key / path.stem();
+}
+
+// "Film-trailer" and "Extras/Cast", but not "Film 2".
+bool comesWithAFilm(const fs::path& stem) {
+  const fs::path folder = stem.parent_path();
+  return kindOfFile(stem.filename()) != NameKind::kFilm ||
+         std::ranges::any_of(
+             folder, [](const fs::path& part) { return kindOfFolder(part) != NameKind::kFilm; });
+}
+
+// Adds the films and subtitles of `root`/`path`, and what its folders for subtitles hold.
+void list(const fs::path& root, const fs::path& path, int depth, std::vector<std::string>& films,
+          std::vector<std::string>& subtitles) {
+  std::error_code error, ignored;
+  for (fs::directory_iterator each(root / path, error); !error && each != end(each);
+       each.increment(error)) {
+    const fs::path name = each->path().filename();
+    if (name.native().starts_with('.')) continue;
+    if (opensAsFilm(name)) {
+      films.push_back(path / name);
+    } else if (isSubtitle(name)) {
+      if (each->is_regular_file(ignored)) subtitles.push_back(path / name);
+    } else if ((depth > 0 || isSubtitleFolder(name)) && depth < kDeepestSubtitles &&
+               each->is_directory(ignored)) {
+      list(root, path / name, depth + 1, films, subtitles);
+    }
+  }
+}
+
+}  // namespace
+
+SubtitleFiles::SubtitleFiles(const std::vector<std::string>& films,
+                             const std::vector<std::string>& subtitles) {
+  for (const std::string& path : films) mFilms.insert(fs::path(path).replace_extension().native());
+  for (const std::string& path : subtitles) mSubtitles.emplace(keyOf(path), path);
+}
+
+// A folder such as "Downloads" holds what belongs to other films too, and that of an episode the
+// subtitles of others.
+bool SubtitleFiles::hasItsFolderAlone(const std::string& stem) const {
+  const fs::path folder = fs::path(stem).parent_path();
+  const std::string start = folder / "";
+  const auto first = mSubtitles.lower_bound(start);
+  if (first == mSubtitles.end() || !first->first.starts_with(start)) return false;
+  if (folder.empty() || isShelfName(folder.filename()) || episodeName(fs::path(stem).filename()))
+    return false;
+  for (auto each = mFilms.lower_bound(start); each != mFilms.end() && each->starts_with(start);
+       ++each) {
+    if (*each != stem && !comesWithAFilm(each->substr(start.size()))) return false;
+  }
+  return true;
+}
+
+// "NAME.2.srt" may be that of "NAME.2.mkv".
+bool SubtitleFiles::isOfAnotherFilm(const std::string& subtitle, const std::string& film) const {
+  const std::string withoutLanguage = fs::path(subtitle).replace_extension();
+  return subtitle != film && (mFilms.contains(subtitle) ||
+                              (withoutLanguage != film && mFilms.contains(withoutLanguage)));
+}
+
+std::vector<SubtitleFile> SubtitleFiles::of(const std::string& film,
+                                            const std::string& language) const {
+  const std::string stem = fs::path(film).replace_extension();
+  const bool isAlone = hasItsFolderAlone(stem);
+  const std::string start = isAlone ? fs::path(stem).parent_path() / "" : fs::path(stem);
+  std::vector<SubtitleFile> subtitles;
+  for (auto each = mSubtitles.lower_bound(start);
+       each != mSubtitles.end() && each->first.starts_with(start); ++each) {
+    const auto& [key, path] = *each;
+    const bool isNamedSo = key.starts_with(stem);
+    const std::string rest = key.substr(isNamedSo ? stem.size() : start.size());
+    const bool isIts = isAlone || rest.empty() || rest[0] == '.' || rest[0] == '/';
+    if (isIts && !isOfAnotherFilm(key, stem)) subtitles.push_back({path, languageIn(rest)});
+  }
+  const auto rank = [&](const SubtitleFile& subtitle) {
+    return subtitle.language == language ? 0
+           : subtitle.language.empty()   ? 1
+           : subtitle.language == "en"   ? 2
+                                         : 3;
+  };
+  std::ranges::stable_sort(subtitles, {}, rank);
+  return subtitles;
+}
+
+std::string desktopLanguage() {
+  for (const char* name : {"LANGUAGE", "LC_ALL", "LC_MESSAGES", "LANG"}) {
+    const char* value = std::getenv(name);
+    if (value && *value) return languageIn(std::string(value).substr(0, 2));
+  }
+  return "";
+}
+
+std::vector<SubtitleFile> subtitlesBeside(const fs::path& film, const std::string& language) {
+  // The folder's name tells whether it is one film's.
+  const fs::path folder = fs::absolute(film).lexically_normal().parent_path(),
+                 around = folder.parent_path();
+  std::vector<std::string> films, subtitles;
+  list(around, folder.filename(), 0, films, subtitles);
+  std::ranges::sort(subtitles);
+  auto found = SubtitleFiles(films, subtitles).of(folder.filename() / film.filename(), language);
+  for (SubtitleFile& file : found) file.path = around / file.path;
+  return found;
+}
+
+}  // namespace service

@@ -1,0 +1,58 @@
+#include "common/films/subtitle_files.h"
+
+#include <gmock/gmock.h>
+
+#include "common/osal/whole_file.h"
+#include "tests/support/temp_folder.h"
+
+namespace service {
+namespace {
+
+namespace fs = std::filesystem;
+using Names = std::vector<std::string>;
+
+TEST(SubtitleFiles, OfAFilmAreThoseNamedAfterItOrAloneWithIt) {
+  const struct {
+    const char* what;
+    Names beside;  // the film "Heat/Film.mkv"
+    Names found;
+  } cases[] = {
+      {"names and languages",
+       {"Film 2.mkv", "Film.de.srt", "Film.English.srt", "Film.srt", "Film 2.srt", "other.srt"},
+       {"Film.srt", "Film.English.srt", "Film.de.srt"}},
+      {"what is neither a film nor subtitles",
+       {"Film 2.mkv", "Film.nfo", "Film.jpg", "Film.English.nfo", "Film.srt", "Film.English.srt"},
+       {"Film.srt", "Film.English.srt"}},
+      {"another film with a longer name", {"Film.2.MP4", "Film.2.srt", "Film.2.en.srt"}, {}},
+      {"the film again in another format", {"Film.mp4", "Film 2.mkv", "Film.SRT"}, {"Film.SRT"}},
+      {"a folder of its own, with a trailer",
+       {"Film-trailer.mkv", "Film-trailer.srt", "words.ass"},
+       {"words.ass"}},
+      {"folders for subtitles",
+       {"Film 2.mkv", "Subs/Film/2_English.srt", "Subs/Film.de.vtt", "Subs/Film 2/2_English.srt"},
+       {"Subs/Film/2_English.srt", "Subs/Film.de.vtt"}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    const support::TempFolder folder;
+    const fs::path film = folder / "Heat/Film.mkv";
+    for (const std::string& name : c.beside) {
+      create_directories((film.parent_path() / name).parent_path());
+      ASSERT_TRUE(WriteWholeFile(film.parent_path() / name, ""));
+    }
+    Names found;
+    for (const SubtitleFile& file : subtitlesBeside(film, "ru"))
+      found.push_back(fs::path(file.path).lexically_relative(film.parent_path()));
+    EXPECT_EQ(found, c.found);
+  }
+}
+
+TEST(SubtitleFiles, OfAFolderForAllFilmsBelongToNoneByThemselves) {
+  const SubtitleFiles files({"Downloads/Film.mkv", "Dark/Dark.S01E01.mkv"},
+                            {"Downloads/other.srt", "Dark/Dark.S01E02.srt"});
+  EXPECT_TRUE(files.of("Downloads/Film.mkv", "en").empty());
+  EXPECT_TRUE(files.of("Dark/Dark.S01E01.mkv", "en").empty());
+}
+
+}  // namespace
+}  // namespace service
