@@ -23,6 +23,8 @@ constexpr Station kStations[] = {
     {"show", "A show is found, played, paused and sought", &Tour::searchAndWatch},
     {"show", "Its poster goes on with the episode watched last", &Tour::goOnFromPoster},
 
+    {"recent", "The home page goes on with the episode watched last", &Tour::goOnFromHomePage},
+
     {"next_episode", "The next episode begins without a wait", &Tour::goOnWithoutWait},
 
     {"comments", "Who has signed in sees comments and sends one", &Tour::comment},

@@ -31,13 +31,16 @@ class CMSPlayListItemView : public CMSItemView {
  public:
   CMSPlayListItemView(ItemViewModel item, QWidget* parent);
 
+  void updateWithViewModel(const ItemViewModel& item) override;
+
   MVProgressIndicator* const progressView;
 
  private:
   void layoutUI() override;
-  void updateSubviewsFrame() override {}
+  void showProgress();
+  void updateSubviewsFrame() override;
   void updateTransform() override {}
-  void resizeEvent(QResizeEvent*) override;
+  void resizeEvent(QResizeEvent*) override { updateSubviewsFrame(); }
 };
 
 // A picture over one centred line.

@@ -1,5 +1,7 @@
 #include "app/MainCenter/cms_page/page_view.h"
 
+#include <QWindow>
+
 #include "app/ComponentCenter/controls/status_views.h"
 #include "app/MainCenter/cms_items/page_look.h"
 #include "app/MainCenter/cms_modules/module_list.h"
@@ -47,6 +49,18 @@ void CMSView::setupBinding() {
   connect(list, &ModuleList::scrolled, this, &CMSView::loadNextPageData, Qt::QueuedConnection);
   kit::Notifications::observe(commands::kPrismoRefresh, this,
                               [this](auto&) { refreshPrismoConfigSetting(); });
+  kit::Notifications::observe(commands::kHistoryChanged, this, [this](auto&) {
+    mHistoryHasChanged = true;
+    followHistory();
+  });
+  connect(qApp, &QGuiApplication::focusWindowChanged, this, &CMSView::followHistory);
+}
+
+// While a film plays in front its place changes each minute.
+void CMSView::followHistory() {
+  if (!mHistoryHasChanged || !isVisible() || !isActiveWindow()) return;
+  mHistoryHasChanged = false;
+  cmsViewModel->refreshOwnShows();
 }
 
 void CMSView::placeViews() {

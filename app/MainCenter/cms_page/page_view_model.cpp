@@ -25,6 +25,14 @@ std::optional<CMSDataModel> pageOf(const QVariantMap& answer) {
   return CMSModel::initWithDictionary(answer)->data;
 }
 
+// Nothing for a guest.
+QString viewerId() {
+  const THDataManager& settings = *THDataManager::sharedManager();
+  const bool isSignedIn = settings.exportWithObjectForKey(settings_keys::user_ptoken).isValid();
+  if (!isSignedIn) return {};
+  return QString::number(MVHD_asInt(settings.exportWithObjectForKey(settings_keys::user_id)));
+}
+
 QVariantMap creatErrorDic(const ServiceError& error, const QVariantMap& param) {
   QVariantMap report{{"apitype", "homepage"},
                      {"subtype", param.value("channel")},
@@ -55,15 +63,14 @@ void CMSViewModel::loadData(const QString& channel, int pageNo, bool closeCache)
     if (isOther) clear();
     NUVNotification::asyncPostNotify(commands::kCMSLoadBegin);
   }
+  ++mLatestOwnShows;
+  mCmsParam = {{"channel", channel}, {"pageNo", QString::number(pageNo)}};
+  requestFirstPage();
+}
 
-  QVariantMap param{{"channel", channel}, {"pageNo", QString::number(pageNo)}};
-  const THDataManager& settings = *THDataManager::sharedManager();
-  if (settings.exportWithObjectForKey(settings_keys::user_ptoken).isValid()) {
-    param.insert(
-        "userId",
-        QString::number(MVHD_asInt(settings.exportWithObjectForKey(settings_keys::user_id))));
-  }
-  requestCMSData(param);
+void CMSViewModel::requestFirstPage() {
+  MVHD_safeSetObject(mCmsParam, viewerId(), "userId");
+  requestCMSData(mCmsParam);
 }
 
 bool CMSViewModel::showCachedPage() {
@@ -130,6 +137,7 @@ void CMSViewModel::handleFirstPage(const CMSDataModel& page) {
       (*mShownCacheTime >= QDateTime::currentSecsSinceEpoch() - cacheExpiredTime ||
        mSinceRequest.elapsed() >= requestValidTime);
   if (keepsCachedPage) {
+    takeOwnShows(moduleViewModelsOf(page));
     emit nextPageArrived();
   } else {
     parseCMSData(page, 1);
@@ -157,6 +165,50 @@ void CMSViewModel::handleFailure(const QVariantMap& param) {
   if (!CMSCacheDataFetcher::sharedInstance()->hasLocalCacheForChannel(currentChannel))
     return emit cmsLoadError();
   NUVNotification::asyncPostNotify(commands::kCMSLoadError);
+}
+
+// A guest's are in the database. A user's are written by the service.
+void CMSViewModel::refreshOwnShows() {
+  if (mIsPending && !mCmsParam.contains("isNextPage")) return requestFirstPage();
+  const QString viewer = viewerId();
+  if (!viewer.isNull()) return requestOwnShows(viewer);
+  ModuleViewModels anew;
+  for (const ModuleViewModel& module : std::as_const(mDataSource)) {
+    if (module->type == CMSModuleTypeTagJoin)
+      anew.append(std::make_shared<CMSModuleViewModel>(module->moduleModel));
+  }
+  takeOwnShows(anew);
+}
+
+void CMSViewModel::requestOwnShows(const QString& viewer) {
+  CMSRequest::sharedInstance()->requestCMSData(
+      {{"channel", currentChannel}, {"pageNo", "1"}, {"userId", viewer}},
+      [=, this, self = QPointer(this), number = ++mLatestOwnShows](const QVariantMap& answer) {
+        kit::postToMain([=, this] {
+          if (!self || number != mLatestOwnShows) return;
+          const auto page = pageOf(answer);
+          if (!page) return;
+          store(answer, 1);
+          takeOwnShows(moduleViewModelsOf(*page));
+        });
+      },
+      nullptr);
+}
+
+// They stand in the list beside a carousel.
+void CMSViewModel::takeOwnShows(const ModuleViewModels& newer) {
+  for (const ModuleViewModel& module : newer) {
+    if (module->type != CMSModuleTypeTagJoin || !module->isSupported()) continue;
+    const auto shown = std::ranges::find_if(mDataSource, [&](const ModuleViewModel& each) {
+      return each->type == module->type &&
+             each->moduleModel.moduleId == module->moduleModel.moduleId;
+    });
+    if (shown == mDataSource.end()) continue;
+    *shown = module;
+    QWidget* view = mModuleViews.value(int(shown - mDataSource.begin()));
+    if (auto* joined = dynamic_cast<CMSModuleCombinedView*>(view)) joined->takeListOf(*module);
+  }
+  mShowDataSource = mDataSource.mid(0, mShowDataSource.size());
 }
 
 void CMSViewModel::parseCMSData(const CMSDataModel& page, int pageNo) {

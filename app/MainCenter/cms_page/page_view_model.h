@@ -21,6 +21,8 @@ class CMSViewModel : public QObject {
   bool haveNextPage() const { return mDataSource.size() > mShowDataSource.size(); }
   // Sends the request that failed once more.
   void tryAgain();
+  // Has the viewer's own shows follow the history. All else on the page stays as it is.
+  void refreshOwnShows();
   bool lastRequestFailed() const { return mLastRequestFailed; }
 
   const ModuleViewModels& showDataSource() const { return mShowDataSource; }
@@ -49,12 +51,15 @@ class CMSViewModel : public QObject {
 
  private:
   bool showCachedPage();
+  void requestFirstPage();
   void requestCMSData(const QVariantMap& param);
   void loadNextCMSPage();
   void handleServerResponse(const QVariantMap& answer, const QVariantMap& param);
   void handleFirstPage(const CMSDataModel& page);
   void handleFurtherPage(const CMSDataModel& page, const QVariantMap& param);
   void handleFailure(const QVariantMap& param);
+  void requestOwnShows(const QString& viewer);
+  void takeOwnShows(const ModuleViewModels& newer);
   void parseCMSData(const CMSDataModel& page, int pageNo);
   void store(const QVariantMap& answer, int pageNo) const;
   void updateShowdata();
@@ -73,6 +78,7 @@ class CMSViewModel : public QObject {
 
   QVariantMap mCmsParam;  // of the latest request, the only one whose answer counts
   unsigned mLatestRequest = 0;
+  unsigned mLatestOwnShows = 0;  // counts what replaces them
   QElapsedTimer mSinceRequest;
   bool mIsPending = false;
   bool mLastRequestFailed = false;
