@@ -29,6 +29,9 @@ constexpr Station kStations[] = {
 
     {"comments", "Who has signed in sees comments and sends one", &Tour::comment},
 
+    {"stay", "After a restart the home page has the shows of who stays signed in",
+     &Tour::restartAndGoOnFromHomePage},
+
     {"history", "After a restart the history resumes the episode", &Tour::restartAndResume},
 
     {"download", "An episode plays with its subtitle without the service",

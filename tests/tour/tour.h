@@ -20,6 +20,7 @@ class Tour {
 
   void comment();
   void restartAndResume();
+  void restartAndGoOnFromHomePage();
   void downloadAndWatchOffline();
 
   void findOwnFilm();
@@ -43,6 +44,8 @@ class Tour {
   void signIn();
   // Leaves the first episode playing, from a place within it.
   void watchSignedIn();
+  // Returns once the service has the place.
+  void stopSignedIn();
   void quit();
 
   desktop::Stage& mStage;

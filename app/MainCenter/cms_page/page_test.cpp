@@ -381,7 +381,9 @@ TEST_F(Pages, AUsersRecentListComesFromTheServiceThoughTheCachedPageStays) {
       return row && row->itemViewModel()->link() == QString("mirvo://play?vid=") + episode;
     });
   };
+  keepPlace("千山", 3, 40);  // the guest's
   ASSERT_TRUE(openHome());
+  EXPECT_TRUE(runUntil([&] { return recentRows().size() == 7; }));  // the popular ones
   container->activateWindow();
   ASSERT_TRUE(QTest::qWaitForWindowActive(container.get(), 30'000));
   for (const char* episode : {"1", "2"}) {

@@ -18,6 +18,7 @@ constexpr int kDisplayPage = 7;
 constexpr int kFewModules = 4;
 constexpr int kLastCachedPage = 2;
 constexpr int kMostEmptyPages = 3;
+constexpr std::chrono::seconds kPatienceWithKeyring{1};
 
 int pageNoOf(const QVariantMap& param) { return param.value("pageNo").toInt(); }
 
@@ -53,6 +54,24 @@ void report(const ServiceError& error, const QVariantMap& param) {
 CMSViewModel::CMSViewModel(QObject* parent) : QObject(parent) {
   kit::Notifications::observe(commands::kPrismoRefresh, this,
                               [this](auto&) { refreshPrismoConfigSetting(); });
+  awaitKeyring();
+}
+
+// It may stay locked for long. Without an automatic login nothing in it matters, and nobody should
+// be asked for its password.
+void CMSViewModel::awaitKeyring() {
+  const THDataManager& settings = *THDataManager::sharedManager();
+  if (!booleanOf(settings.exportWithObjectForKey(settings_keys::user_autoLogin))) return;
+  mAwaitsKeyring = true;
+  QTimer::singleShot(kPatienceWithKeyring, this, &CMSViewModel::endWait);
+  settings.whenTokensAreKnown(this, [this] {
+    if (mAwaitsKeyring) return endWait();
+    if (viewerId() != viewer()) refreshOwnShows();
+  });
+}
+
+void CMSViewModel::endWait() {
+  if (std::exchange(mAwaitsKeyring, false) && mIsPending) requestFirstPage();
 }
 
 void CMSViewModel::loadData(const QString& channel, int pageNo, bool closeCache) {
@@ -65,7 +84,8 @@ void CMSViewModel::loadData(const QString& channel, int pageNo, bool closeCache)
   }
   ++mLatestOwnShows;
   mCmsParam = {{"channel", channel}, {"pageNo", QString::number(pageNo)}};
-  requestFirstPage();
+  mSinceLoad.start();
+  if (!mAwaitsKeyring) requestFirstPage();
 }
 
 void CMSViewModel::requestFirstPage() {
@@ -96,7 +116,6 @@ void CMSViewModel::requestCMSData(const QVariantMap& param) {
   mCmsParam = param;
   mIsPending = true;
   mLastRequestFailed = false;
-  mSinceRequest.start();
   const auto isLatest = [self = QPointer(this), number = ++mLatestRequest] {
     return self && self->mLatestRequest == number;
   };
@@ -135,7 +154,7 @@ void CMSViewModel::handleFirstPage(const CMSDataModel& page) {
   const bool keepsCachedPage =
       mShownCacheTime &&
       (*mShownCacheTime >= QDateTime::currentSecsSinceEpoch() - cacheExpiredTime ||
-       mSinceRequest.elapsed() >= requestValidTime);
+       mSinceLoad.elapsed() >= requestValidTime);
   if (keepsCachedPage) {
     takeOwnShows(moduleViewModelsOf(page));
     emit nextPageArrived();
@@ -169,9 +188,10 @@ void CMSViewModel::handleFailure(const QVariantMap& param) {
 
 // A guest's are in the database. A user's are written by the service.
 void CMSViewModel::refreshOwnShows() {
+  if (mAwaitsKeyring) return;
   if (mIsPending && !mCmsParam.contains("isNextPage")) return requestFirstPage();
-  const QString viewer = viewerId();
-  if (!viewer.isNull()) return requestOwnShows(viewer);
+  MVHD_safeSetObject(mCmsParam, viewerId(), "userId");
+  if (!viewer().isNull()) return requestOwnShows();
   ModuleViewModels anew;
   for (const ModuleViewModel& module : std::as_const(mDataSource)) {
     if (module->type == CMSModuleTypeTagJoin)
@@ -180,9 +200,9 @@ void CMSViewModel::refreshOwnShows() {
   takeOwnShows(anew);
 }
 
-void CMSViewModel::requestOwnShows(const QString& viewer) {
+void CMSViewModel::requestOwnShows() {
   CMSRequest::sharedInstance()->requestCMSData(
-      {{"channel", currentChannel}, {"pageNo", "1"}, {"userId", viewer}},
+      {{"channel", currentChannel}, {"pageNo", "1"}, {"userId", viewer()}},
       [=, this, self = QPointer(this), number = ++mLatestOwnShows](const QVariantMap& answer) {
         kit::postToMain([=, this] {
           if (!self || number != mLatestOwnShows) return;

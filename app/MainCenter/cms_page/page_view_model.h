@@ -21,6 +21,8 @@ class CMSViewModel : public QObject {
   bool haveNextPage() const { return mDataSource.size() > mShowDataSource.size(); }
   // Sends the request that failed once more.
   void tryAgain();
+  // The user for whom the page was last asked for; null for a guest.
+  QString viewer() const { return mCmsParam.value("userId").toString(); }
   // Has the viewer's own shows follow the history. All else on the page stays as it is.
   void refreshOwnShows();
   bool lastRequestFailed() const { return mLastRequestFailed; }
@@ -51,6 +53,8 @@ class CMSViewModel : public QObject {
 
  private:
   bool showCachedPage();
+  void awaitKeyring();
+  void endWait();
   void requestFirstPage();
   void requestCMSData(const QVariantMap& param);
   void loadNextCMSPage();
@@ -58,7 +62,7 @@ class CMSViewModel : public QObject {
   void handleFirstPage(const CMSDataModel& page);
   void handleFurtherPage(const CMSDataModel& page, const QVariantMap& param);
   void handleFailure(const QVariantMap& param);
-  void requestOwnShows(const QString& viewer);
+  void requestOwnShows();
   void takeOwnShows(const ModuleViewModels& newer);
   void parseCMSData(const CMSDataModel& page, int pageNo);
   void store(const QVariantMap& answer, int pageNo) const;
@@ -79,7 +83,8 @@ class CMSViewModel : public QObject {
   QVariantMap mCmsParam;  // of the latest request, the only one whose answer counts
   unsigned mLatestRequest = 0;
   unsigned mLatestOwnShows = 0;  // counts what replaces them
-  QElapsedTimer mSinceRequest;
+  QElapsedTimer mSinceLoad;
+  bool mAwaitsKeyring = false;  // for who stays signed in; until then no page is asked for
   bool mIsPending = false;
   bool mLastRequestFailed = false;
 };
