@@ -366,11 +366,20 @@ TEST_F(Pages, AGuestsRecentListFollowsTheHistoryOnceThePageIsInFrontAgain) {
   EXPECT_EQ(position().value(), 50);
 }
 
+struct SignedIn {
+  SignedIn(const std::string& token, const std::string& id) {
+    keep(QString::fromStdString(token), QString::fromStdString(id));
+  }
+  ~SignedIn() { keep({}, {}); }
+  static void keep(const QVariant& token, const QVariant& id) {
+    THDataManager::sharedManager()->importWithObject(token, settings_keys::user_ptoken);
+    THDataManager::sharedManager()->importWithObject(id, settings_keys::user_id);
+  }
+};
+
 TEST_F(Pages, AUsersRecentListComesFromTheServiceThoughTheCachedPageStays) {
   const service::Account ann = service.viewers().signIn("Ann");
-  THDataManager& settings = *THDataManager::sharedManager();
-  settings.importWithObject(QString::fromStdString(ann.ptoken()), settings_keys::user_ptoken);
-  settings.importWithObject(QString::fromStdString(ann.id), settings_keys::user_id);
+  const SignedIn user(ann.ptoken(), ann.id);
   const auto watch = [&](const std::string& episode) {
     service.viewers().addPlay(
         ann.id, {"sampleSeries8e" + episode, "sampleSeries8", "", 1000, 1, time(nullptr), ""});
@@ -394,8 +403,14 @@ TEST_F(Pages, AUsersRecentListComesFromTheServiceThoughTheCachedPageStays) {
   watch("3");  // elsewhere
   ASSERT_TRUE(openHome());
   EXPECT_TRUE(isFirst("sampleSeries8e3"));
-  for (const char* key : {settings_keys::user_ptoken, settings_keys::user_id})
-    settings.importWithObject({}, key);
+}
+
+TEST_F(Pages, AUsersNumberIsSentWhole) {
+  const SignedIn user("token", "9007199254740993");
+  open();
+  ASSERT_TRUE(runUntil([&] { return !service.requests(kPages).empty(); }));
+  const std::string asked = service.requests(kPages)[0].target;
+  EXPECT_NE(asked.find("userId=9007199254740993"), asked.npos) << asked;
 }
 
 TEST_F(Pages, RowsOutOfSightFollowAResize) {

@@ -30,8 +30,7 @@ std::optional<CMSDataModel> pageOf(const QVariantMap& answer) {
 QString viewerId() {
   const THDataManager& settings = *THDataManager::sharedManager();
   const bool isSignedIn = settings.exportWithObjectForKey(settings_keys::user_ptoken).isValid();
-  if (!isSignedIn) return {};
-  return QString::number(MVHD_asInt(settings.exportWithObjectForKey(settings_keys::user_id)));
+  return isSignedIn ? textOf(settings.exportWithObjectForKey(settings_keys::user_id)) : QString();
 }
 
 QVariantMap creatErrorDic(const ServiceError& error, const QVariantMap& param) {
