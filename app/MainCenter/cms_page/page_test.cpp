@@ -166,6 +166,21 @@ TEST_F(Pages, APageThatCouldNotBeHadComesWhenItsServiceIsBack) {
   EXPECT_FALSE(container->cmsVC->showsError());
 }
 
+TEST_F(Pages, APageWithNothingOnItIsNotAskedForAgainByItself) {
+  const std::pair<const char*, bool> cases[] = {
+      {"[]", true},
+      {R"({"data":{"moduleList":[]}})", false},
+      {R"({"data":{"moduleList":[{"type":"of another time"}]}})", false}};
+  open();
+  for (const auto& [body, comesAgain] : cases) {
+    service.script(kPages, {.body = body});
+    container->loadNativeChannel(body, {});
+    ASSERT_TRUE(runUntil([&] { return container->cmsVC->showsError(); })) << body;
+    model().tryAgain();
+    EXPECT_EQ(model().lastRequestFailed(), !comesAgain) << body;
+  }
+}
+
 TEST_F(Pages, ALateFailureOfTheChannelBeforeChangesNothing) {
   service.script(kPages, {.delay = 500ms, .status = 500, .times = 1});
   open();

@@ -114,7 +114,7 @@ void CMSViewModel::clear() {
 void CMSViewModel::requestCMSData(const QVariantMap& param) {
   mCmsParam = param;
   mIsPending = true;
-  mLastRequestFailed = false;
+  mLastRequestFailed = mPageIsEmpty = false;
   const auto isLatest = [self = QPointer(this), number = ++mLatestRequest] {
     return self && self->mLatestRequest == number;
   };
@@ -134,16 +134,17 @@ void CMSViewModel::requestCMSData(const QVariantMap& param) {
 }
 
 void CMSViewModel::tryAgain() {
-  if (!mIsPending) requestCMSData(mCmsParam);
+  if (!mIsPending && !mPageIsEmpty) requestCMSData(mCmsParam);
 }
 
 void CMSViewModel::handleServerResponse(const QVariantMap& answer, const QVariantMap& param) {
   const auto page = pageOf(answer);
   const bool isFirst = !param.contains("isNextPage");
-  if (!page || (isFirst && page->moduleList.isEmpty() && !page->hasNext)) {
+  if (!page) {
     report(std::nullopt, param);
     return handleFailure(param);
   }
+  if (isFirst && page->moduleList.isEmpty() && !page->hasNext) return handleEmptyPage(param);
   mIsPending = false;
   store(answer, pageNoOf(param));
   isFirst ? handleFirstPage(*page) : handleFurtherPage(*page, param);
@@ -173,6 +174,12 @@ void CMSViewModel::handleFurtherPage(const CMSDataModel& page, const QVariantMap
   emit refreshUI(false);
   if (!mDataSource.isEmpty()) NUVNotification::syncPostNotify(commands::kCMSLoadFinish);
   loadNextPage(false);
+}
+
+void CMSViewModel::handleEmptyPage(const QVariantMap& param) {
+  report(std::nullopt, param);
+  mPageIsEmpty = true;
+  handleFailure(param);
 }
 
 void CMSViewModel::handleFailure(const QVariantMap& param) {
@@ -270,8 +277,7 @@ void CMSViewModel::loadNextPage(bool advance) {
   if (mHasNext && mDataSource.size() - mLoadedPageNumber * kDisplayPage < kDisplayPage)
     return loadNextCMSPage();
   if (mHasNext || !mDataSource.isEmpty() || mLastRequestFailed) return;
-  report(std::nullopt, mCmsParam);
-  handleFailure(mCmsParam);
+  handleEmptyPage(mCmsParam);
 }
 
 void CMSViewModel::loadNextCMSPage() {

@@ -19,7 +19,7 @@ class CMSViewModel : public QObject {
   void loadNextPage(bool advance);
   // Whether loaded modules wait to be shown.
   bool haveNextPage() const { return mDataSource.size() > mShowDataSource.size(); }
-  // Sends the request that failed once more.
+  // Sends the request that failed once more, unless it has brought a page with nothing on it.
   void tryAgain();
   // The user for whom the page was last asked for; null for a guest.
   QString viewer() const { return mCmsParam.value("userId").toString(); }
@@ -61,6 +61,7 @@ class CMSViewModel : public QObject {
   void handleServerResponse(const QVariantMap& answer, const QVariantMap& param);
   void handleFirstPage(const CMSDataModel& page);
   void handleFurtherPage(const CMSDataModel& page, const QVariantMap& param);
+  void handleEmptyPage(const QVariantMap& param);
   void handleFailure(const QVariantMap& param);
   void requestOwnShows();
   void takeOwnShows(const ModuleViewModels& newer);
@@ -87,4 +88,5 @@ class CMSViewModel : public QObject {
   bool mAwaitsKeyring = false;  // for who stays signed in; until then no page is asked for
   bool mIsPending = false;
   bool mLastRequestFailed = false;
+  bool mPageIsEmpty = false;
 };
