@@ -1,5 +1,6 @@
 #include "app/MainCenter/cms_page/page_view.h"
 
+#include <QApplication>
 #include <QWindow>
 
 #include "app/ComponentCenter/controls/status_views.h"
@@ -56,9 +57,15 @@ void CMSView::setupBinding() {
   connect(qApp, &QGuiApplication::focusWindowChanged, this, &CMSView::followHistory);
 }
 
-// While a film plays in front its place changes each minute.
+// While a film plays its place changes each minute. When its window closes, the desktop may give
+// the keyboard to another program.
 void CMSView::followHistory() {
-  if (!mHistoryHasChanged || !isVisible() || !isActiveWindow()) return;
+  const auto isBesideOthers = [this] {
+    return std::ranges::any_of(QApplication::topLevelWidgets(), [this](const QWidget* each) {
+      return each != window() && each->isVisible();
+    });
+  };
+  if (!mHistoryHasChanged || !isVisible() || (!isActiveWindow() && isBesideOthers())) return;
   mHistoryHasChanged = false;
   cmsViewModel->refreshOwnShows();
 }
