@@ -100,8 +100,9 @@ Titles PageMaker::featured() const {
 
 // A guest's are known only to the client, which fills the component itself.
 Json::Value PageMaker::followedShows(const Category& category) const {
+  const std::string user = mQuestion.parameter("userId");
   Json::Value items(Json::arrayValue);
-  for (const Play& play : mQuestion.plays(mQuestion.parameter("userId"))) {
+  for (const Play& play : mQuestion.plays(user)) {
     const auto entry = mQuestion.catalogue().find(play.videoId);
     if (play.showId.empty() || items.size() == kLine) continue;
     const int64_t length = std::max<int64_t>(mQuestion.films.milliseconds(*entry), 1);
@@ -111,7 +112,7 @@ Json::Value PageMaker::followedShows(const Category& category) const {
     item["action"]["extra"]["value"] = "mirvo://play?vid=" + entry->video.id;
   }
   Json::Value component =
-      componentOf(items.empty() ? "NUV_Q_HOME_LOACL_SUBSCRIBE" : "NUV_LUNBO_ZHUIJU", items);
+      componentOf(user.empty() ? "NUV_Q_HOME_LOACL_SUBSCRIBE" : "NUV_LUNBO_ZHUIJU", items);
   component["title"] = "我在追";
   component["extraExtend"]["position"] = category.name;
   return component;

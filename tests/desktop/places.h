@@ -30,6 +30,8 @@ constexpr Area kHomePosters[] = {{200, 120, 600, 200},
                                  {510, 465, 150, 70},
                                  {880, 465, 120, 70},
                                  {1065, 625, 150, 70}};
+constexpr Point kFirstSlideTitle{207, 376};
+constexpr Area kFirstOfRecentShows{992, 115, 90, 48};  // on the home page
 constexpr Area kChannelPosters[] = {{140, 670, 150, 60}, {695, 520, 150, 200}};
 constexpr Area kFirstOwnPoster{150, 510, 140, 120};
 constexpr Area kFilterRows{700, 160, 250, 160};

@@ -70,14 +70,29 @@ void Tour::comment() {
   mViewer.screen.press("Escape");
 }
 
-void Tour::restartAndResume() {
-  watchSignedIn();
+void Tour::stopSignedIn() {
   stopAndClose(1);
   mViewer.await("the service knows where the viewer has stopped", [&] {
     const auto plays = mStage.service().viewers().plays(mAccount.id);
     return !plays.empty() && plays[0].videoId == mEpisodes[0] &&
            std::abs(static_cast<double>(plays[0].milliseconds) / 1000 - mStoppedAt) < 2;
   });
+}
+
+// As a guest, the viewer has watched nothing.
+void Tour::restartAndGoOnFromHomePage() {
+  signIn();
+  openShow();
+  mViewer.seek(1, 0.3);
+  stopSignedIn();
+  quit();
+  mStage.startClient();
+  goOnFromRecentShows(1);
+}
+
+void Tour::restartAndResume() {
+  watchSignedIn();
+  stopSignedIn();
   mStage.stopService();
   quit();
   mStage.startClient();

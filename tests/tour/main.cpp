@@ -24,9 +24,14 @@ constexpr Station kStations[] = {
     {"show", "A show is found, played, paused and sought", &Tour::searchAndWatch},
     {"show", "Its poster goes on with the episode watched last", &Tour::goOnFromPoster},
 
+    {"recent", "The home page goes on with the episode watched last", &Tour::goOnFromHomePage},
+
     {"next_episode", "The next episode begins without a wait", &Tour::goOnWithoutWait},
 
     {"comments", "Who has signed in sees comments and sends one", &Tour::comment},
+
+    {"stay", "After a restart the home page has the shows of who stays signed in",
+     &Tour::restartAndGoOnFromHomePage},
 
     {"history", "After a restart the history resumes the episode", &Tour::restartAndResume},
 

@@ -17,9 +17,11 @@ class Tour {
   void searchAndWatch();
   void goOnFromPoster();
   void goOnWithoutWait();
+  void goOnFromHomePage();
 
   void comment();
   void restartAndResume();
+  void restartAndGoOnFromHomePage();
   void downloadAndWatchOffline();
 
   void findOwnFilm();
@@ -38,9 +40,13 @@ class Tour {
   // Follows the first, and goes on from a place within it.
   void playSecondEpisode();
   void stopAndClose(int film);
+  // Opens the newest of the viewer's shows there, which goes on with the film where it stopped.
+  void goOnFromRecentShows(int film);
   void signIn();
   // Leaves the first episode playing, from a place within it.
   void watchSignedIn();
+  // Returns once the service has the place.
+  void stopSignedIn();
   void quit();
 
   desktop::Stage& mStage;

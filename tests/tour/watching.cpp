@@ -77,6 +77,31 @@ void Tour::goOnWithoutWait() {
   mViewer.awaitClock(2);
 }
 
+void Tour::goOnFromRecentShows(int film) {
+  mViewer.turnTo(main_window::kTitle);
+  mViewer.await("the home page has the show among the viewer's own", [&] {
+    return mViewer.shows(main_window::kFirstOfRecentShows, desktop::isClockGround);
+  });
+  const auto clicked = Clock::now();
+  mViewer.click(main_window::kFirstOfRecentShows.centre());
+  mViewer.turnTo("第" + std::to_string(film) + "集");
+  require("the show goes on where it stopped",
+          wentOnFrom(mStoppedAt, clicked, mViewer.awaitClock(film)));
+}
+
+// The page stays as it was before the viewer's first show.
+void Tour::goOnFromHomePage() {
+  mViewer.turnTo(main_window::kTitle);
+  mViewer.insist(
+      "the carousel opens the show", [&] { mViewer.click(main_window::kFirstSlideTitle); },
+      [&] { return mViewer.screen.find("第1集").has_value(); });
+  mViewer.turnTo("第1集");
+  mViewer.awaitPlaying(1);
+  playSecondEpisode();
+  stopAndClose(2);
+  goOnFromRecentShows(2);
+}
+
 void Tour::goOnFromPoster() {
   playSecondEpisode();
   stopAndClose(2);

@@ -51,7 +51,11 @@ void CMSListComponentView::loadHistoryList() {
   const bool found = section != rows().end();
   mPlaceHolderIndex = found ? int(section - rows().begin()) : 0;
   mPlaceHolderTitle = found ? (*section)->title : QString();
+  for (int row = 0; QWidget* view = historyTableView->rowView(row); ++row) {
+    if (auto* item = dynamic_cast<CMSPlayListItemView*>(view)) mEarlierRows.append(item);
+  }
   historyTableView->reloadData();
+  mEarlierRows.clear();
   myBoundsChangeNotificationHandler();
 }
 
@@ -60,10 +64,19 @@ int CMSListComponentView::heightOfRow(int row) const {
   return item && item->isPlaceHolder ? kSectionHeight : kRowHeight;
 }
 
-QWidget* CMSListComponentView::viewForRow(int row) const {
+QWidget* CMSListComponentView::viewForRow(int row) {
   const ItemViewModel& item = rows()[row];
   if (item->isPlaceHolder) return makeTitle(historyTableView->widget(), item->title);
-  return CMSItemView::initWithItemViewModel<CMSPlayListItemView>(item, historyTableView->widget());
+  const auto earlier = std::ranges::find_if(mEarlierRows, [&](const CMSPlayListItemView* view) {
+    return view->itemViewModel()->imgURL == item->imgURL;
+  });
+  if (earlier == mEarlierRows.end())
+    return CMSItemView::initWithItemViewModel<CMSPlayListItemView>(item,
+                                                                   historyTableView->widget());
+  CMSPlayListItemView* view = *earlier;
+  mEarlierRows.erase(earlier);
+  view->updateWithViewModel(item);
+  return view;
 }
 
 void CMSListComponentView::myBoundsChangeNotificationHandler() {

@@ -2,6 +2,7 @@
 
 #include "app/MainCenter/cms_components/component_view.h"
 
+class CMSPlayListItemView;
 class MVTextField;
 class MVView;
 namespace kit {
@@ -23,10 +24,13 @@ class CMSListComponentView : public CMSComponentView {
   void showItems(const ItemViewModels&) override { loadHistoryList(); }
   void loadHistoryList();
   int heightOfRow(int row) const;
-  QWidget* viewForRow(int row) const;
+  QWidget* viewForRow(int row);
   void myBoundsChangeNotificationHandler();
   const ItemViewModels& rows() const { return componentVM()->showingItemViewModels(); }
 
+  // While the rows are made anew: those before. One with the same picture is taken again, so that
+  // it needn't be fetched and the row keeps the focus.
+  QList<CMSPlayListItemView*> mEarlierRows;
   int mPlaceHolderIndex = 0;  // of the first section row; 0 without any
   QString mPlaceHolderTitle;
 };

@@ -127,6 +127,17 @@ void CMSPlayListItemView::layoutUI() {
   for (QWidget* unused :
        QList<QWidget*>{gradientBacking, summaryTextField, markImageView, cornerMarkView})
     unused->hide();
+  showProgress();
+}
+
+void CMSPlayListItemView::updateWithViewModel(const ItemViewModel& item) {
+  showPoster(item);
+  showTexts();
+  showProgress();
+  updateSubviewsFrame();
+}
+
+void CMSPlayListItemView::showProgress() {
   const int watched = itemViewModel()->playPercetage();
   progressView->setCurrentValue(std::clamp(watched, 0, 100));
   progressView->setVisible(watched != -1);
@@ -142,7 +153,7 @@ void CMSPlayListItemView::mouseReleaseEvent(QMouseEvent* event) {
   open();
 }
 
-void CMSPlayListItemView::resizeEvent(QResizeEvent*) {
+void CMSPlayListItemView::updateSubviewsFrame() {
   posterView->setGeometry(row::kPictureLeft, 0, qRound(height() * 16.0 / 9), height());
   const int left = row::kPictureLeft + posterView->width() + row::kTextGap;
   const int room = width() - left - row::kTitleRight;

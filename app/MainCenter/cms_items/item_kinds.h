@@ -31,13 +31,16 @@ class CMSPlayListItemView : public CMSItemView {
  public:
   CMSPlayListItemView(ItemViewModel item, QWidget* parent);
 
+  void updateWithViewModel(const ItemViewModel& item) override;
+
   MVProgressIndicator* const progressView;
 
  private:
   void layoutUI() override;
-  void updateSubviewsFrame() override {}
+  void showProgress();
+  void updateSubviewsFrame() override;
   void updateTransform() override {}
-  void resizeEvent(QResizeEvent*) override;
+  void resizeEvent(QResizeEvent*) override { updateSubviewsFrame(); }
   // What lies between the picture and the texts opens it too.
   void mousePressEvent(QMouseEvent* event) override;
   void mouseReleaseEvent(QMouseEvent* event) override;

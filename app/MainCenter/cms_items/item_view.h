@@ -51,13 +51,13 @@ class CMSItemView : public QWidget, public MVHoverImageViewDelegate {
   virtual void updateTransform();
   virtual QSize textFieldFitSize(const MVTextField* field) const;
   void showPoster(const ItemViewModel& item);
+  void showTexts();
   void placeDecorations();
 
   void resizeEvent(QResizeEvent*) override;
   void showEvent(QShowEvent*) override { updateSubviewsFrame(); }
 
  private:
-  void showTexts();
   void placePoster();
   void updateLinesOfTitleIfNeeded();
   void showMarkIfNeeded();

@@ -25,6 +25,21 @@ ComponentViewModel lastOf(const QList<ComponentViewModel>& components, Test test
   return found == components.rend() ? nullptr : *found;
 }
 
+// What stands beside the carousel: the viewer's shows, with the popular ones below a few, or those
+// alone. Null when there are none.
+ComponentViewModel chooseList(const CMSModuleViewModel& module) {
+  const auto lastShowable = [&](CMSComponentType one, CMSComponentType other) {
+    return lastOf(module.dataSource, [=](const CMSComponentViewModel& model) {
+      return (model.type == one || model.type == other) && model.canShowComponent();
+    });
+  };
+  const auto own = lastShowable(CMSComponentTypeLunboZhuiju, CMSComponentTypeLocalHistory);
+  const auto hot = lastShowable(CMSComponentTypeLunboRebang, CMSComponentTypeLunboRebang);
+  if (own && hot && own->numberOfItems() <= kShortList)
+    own->combineWithOtherComponentViewModel(*hot);
+  return own ? own : hot;
+}
+
 }  // namespace
 
 CMSModuleView::CMSModuleView(ModuleViewModel model)
@@ -136,32 +151,36 @@ void CMSModuleCombinedView::layoutContainerUI() {
   hideTitleBar();
   // The module's height leaves no room for a title, whichever component is the first.
   mPins->pin(containerView).top();
-  const ComponentViewModel list = chooseList();
+  mList = chooseList(*moduleViewModel);
   if (const auto carousel =
           lastOf(moduleViewModel->dataSource, &CMSComponentViewModel::isCarousel)) {
-    CMSComponentView* view = addComponent(carousel);
-    mContainerPins->pin(view).fill().right(list ? kListWidth : 0);
-    if (list) carouselComponentView = view;
+    mCarousel = addComponent(carousel);
+    placeCarousel();
   }
-  if (!list) return;
-  QTimer::singleShot(0, this, [this, list] {
-    CMSComponentView* view = addComponent(list);
-    mContainerPins->pin(view).top().bottom().right().width(kListWidth);
-    view->show();
-  });
+  QTimer::singleShot(0, this, &CMSModuleCombinedView::showList);
 }
 
-ComponentViewModel CMSModuleCombinedView::chooseList() const {
-  const auto lastShowable = [this](CMSComponentType one, CMSComponentType other) {
-    return lastOf(moduleViewModel->dataSource, [=](const CMSComponentViewModel& model) {
-      return (model.type == one || model.type == other) && model.canShowComponent();
-    });
-  };
-  const auto own = lastShowable(CMSComponentTypeLunboZhuiju, CMSComponentTypeLocalHistory);
-  const auto hot = lastShowable(CMSComponentTypeLunboRebang, CMSComponentTypeLunboRebang);
-  if (own && hot && own->numberOfItems() <= kShortList)
-    own->combineWithOtherComponentViewModel(*hot);
-  return own ? own : hot;
+void CMSModuleCombinedView::takeListOf(const CMSModuleViewModel& newer) {
+  mList = chooseList(newer);
+  if (mCarousel) placeCarousel();
+  showList();
+}
+
+void CMSModuleCombinedView::placeCarousel() {
+  mContainerPins->pin(mCarousel).fill().right(mList ? kListWidth : 0);
+  carouselComponentView = mList ? mCarousel : nullptr;
+}
+
+void CMSModuleCombinedView::showList() {
+  if (mListView) mListView->setVisible(mList != nullptr);
+  if (!mList || (mListView && mListView->componentVM() == mList)) return;
+  if (mListView) {
+    mList->loadShowingData();
+    return mListView->setComponentVM(mList);
+  }
+  mListView = addComponent(mList);
+  mContainerPins->pin(mListView).top().bottom().right().width(kListWidth);
+  mListView->show();
 }
 
 CMSModuleView* CMSModuleViewFactory::createModuleViewWithViewModel(const ModuleViewModel& model) {

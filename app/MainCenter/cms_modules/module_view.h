@@ -91,11 +91,19 @@ class CMSModuleCombinedView : public CMSModuleView {
  public:
   using CMSModuleView::CMSModuleView;
 
+  // The list of a newer model takes the place of the one in view. The carousel stays as it is.
+  void takeListOf(const CMSModuleViewModel& newer);
+
   CMSComponentView* carouselComponentView = nullptr;  // null unless a list stands beside it
 
  private:
   void layoutContainerUI() override;
-  ComponentViewModel chooseList() const;
+  void placeCarousel();
+  void showList();
+
+  CMSComponentView* mCarousel = nullptr;
+  CMSComponentView* mListView = nullptr;
+  ComponentViewModel mList;  // null when nothing stands beside the carousel
 };
 
 struct CMSModuleViewFactory {

@@ -5,14 +5,13 @@
 
 #include <ranges>
 
-#include "app/ComponentCenter/settings/data_manager.h"
-#include "app/ComponentCenter/settings/settings_keys.h"
 #include "app/ComponentCenter/web/web_view.h"
 #include "app/ConfigCenter/prismo/network_state.h"
 #include "app/DownloadCenter/download_page/download_page.h"
 #include "app/MainCenter/cms_modules/module_list.h"
 #include "app/MainCenter/cms_page/load_indicator.h"
 #include "app/MainCenter/cms_page/page_view.h"
+#include "app/MainCenter/cms_page/page_view_model.h"
 #include "app/NUVNotification/commands.h"
 #include "app/kit/pin_layout.h"
 #include "sdk/kit/notifications.h"
@@ -35,10 +34,7 @@ CMSContainerViewController::CMSContainerViewController(QWidget* parent)
       mediaDownloadVC(new MediaDownloadViewController(containerView)),
       loadIndicator(new LoadIndicator(containerView)),
       mAreaPins(new kit::PinLayout(containerView)),
-      mPagePins(new kit::PinLayout(cmsView)),
-      mShouldRefreshAfterLogin(!THDataManager::sharedManager()
-                                    ->exportWithObjectForKey(settings_keys::user_id)
-                                    .isValid()) {
+      mPagePins(new kit::PinLayout(cmsView)) {
   // As the page does, which drops its strip for this bar: the configuration may have come already.
   mUseOldSecondChannel = usesOldSecondChannel(false);
   channelVC->delegate = this;
@@ -85,7 +81,8 @@ void CMSContainerViewController::setupNotification() {
   on(commands::kRefreshCurrentPage, [this] { refreshCurrentPage(); });
   on(commands::kFullScreenPlay, [this] { fullScreenPlay(); });
   on(commands::kNormalScreenPlay, [this] { normalScreenPlay(); });
-  on(commands::kUserStatusRefresh, [this] { loadCookieComplete(); });
+  onText(commands::kUserStatusRefresh, command_keys::kUserId,
+         [this](auto& viewer) { loadCookieComplete(viewer); });
   on(commands::kLogout, [this] { cleanCookieAfterLogout(); });
   on(commands::kCMSLoadBegin, [this] { takeLoadNotice(true, &LoadIndicator::startLoading); });
   on(commands::kCMSLoadFinish, [this] { takeLoadNotice(false, &LoadIndicator::endLoading); });
@@ -243,6 +240,8 @@ void CMSContainerViewController::networkChanged(const QVariantList& statuses) {
   emit cmsVC->listInSight()->scrolled();  // asks again for what may be missing at its end
 }
 
-void CMSContainerViewController::loadCookieComplete() {
-  if (std::exchange(mShouldRefreshAfterLogin, true)) refreshCurrentPage();
+// At the start the page is there before the automatic login ends.
+void CMSContainerViewController::loadCookieComplete(const QString& viewer) {
+  const bool isFirst = !std::exchange(mShouldRefreshAfterLogin, true);
+  if (!isFirst || cmsVC->cmsViewModel->viewer() != viewer) refreshCurrentPage();
 }

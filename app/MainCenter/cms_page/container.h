@@ -66,7 +66,7 @@ class CMSContainerViewController : public QWidget,
   void showNotice(const QWidget* page, void (LoadIndicator::*notice)());
   void loadDownloadPage();
   void networkChanged(const QVariantList& statuses);
-  void loadCookieComplete();
+  void loadCookieComplete(const QString& viewer);
   bool focusNextPrevChild(bool next) override;
 
   // In container_web.cpp.
@@ -98,7 +98,7 @@ class CMSContainerViewController : public QWidget,
   QString mFloatVvSource;
   QString mSearchedWord = "";  // of the floating page
   bool mIsCmsLoading = false;
-  bool mShouldRefreshAfterLogin;  // not for the automatic login at the start
+  bool mShouldRefreshAfterLogin = false;  // even when the page was asked for in the viewer's name
   bool mUseOldSecondChannel = false;
   bool mFloatHasFailed = false;  // the empty document that stands for its page ends loading too
 };

@@ -6,11 +6,13 @@
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/view_additions.h"
 #include "app/ComponentCenter/network/service_call.h"
+#include "app/ComponentCenter/settings/data_manager.h"
 #include "app/ComponentCenter/tabs/channel_buttons.h"
 #include "app/ComponentCenter/tabs/tab_views.h"
 #include "app/ComponentCenter/web/web_view.h"
 #include "app/ConfigCenter/prismo/network_state.h"
 #include "app/DB/realm_fetcher.h"
+#include "app/MainCenter/cms_components/carousel_component.h"
 #include "app/MainCenter/cms_components/tabbed_components.h"
 #include "app/MainCenter/cms_data/request.h"
 #include "app/MainCenter/cms_items/item_kinds.h"
@@ -89,6 +91,12 @@ class Pages : public testing::Test {
     }
     return ids;
   }
+  // Of the list beside the carousel, the topmost first.
+  QList<CMSPlayListItemView*> recentRows() const {
+    auto rows = shownIn<CMSPlayListItemView>(container.get());
+    std::ranges::sort(rows, {}, [](const QWidget* row) { return row->y(); });
+    return rows;
+  }
   void scrollTo(const QWidget* view) const {
     position().setValue(view->mapTo(container->cmsVC->list->tableView, QPoint()).y());
   }
@@ -156,6 +164,21 @@ TEST_F(Pages, APageThatCouldNotBeHadComesWhenItsServiceIsBack) {
   service.restore(kPages);
   EXPECT_TRUE(runUntil([&] { return !moduleIds().isEmpty(); }));
   EXPECT_FALSE(container->cmsVC->showsError());
+}
+
+TEST_F(Pages, APageWithNothingOnItIsNotAskedForAgainByItself) {
+  const std::pair<const char*, bool> cases[] = {
+      {"[]", true},
+      {R"({"data":{"moduleList":[]}})", false},
+      {R"({"data":{"moduleList":[{"type":"of another time"}]}})", false}};
+  open();
+  for (const auto& [body, comesAgain] : cases) {
+    service.script(kPages, {.body = body});
+    container->loadNativeChannel(body, {});
+    ASSERT_TRUE(runUntil([&] { return container->cmsVC->showsError(); })) << body;
+    model().tryAgain();
+    EXPECT_EQ(model().lastRequestFailed(), !comesAgain) << body;
+  }
 }
 
 TEST_F(Pages, ALateFailureOfTheChannelBeforeChangesNothing) {
@@ -304,24 +327,106 @@ TEST_F(Pages, APosterPlaysAndItsSummaryDownloads) {
   EXPECT_EQ(heard.mid(1), QList({QVariantMap{{"showid", heard[0]["vid"]}}}));
 }
 
-TEST_F(Pages, AGuestsShowStandsInTheRecentList) {
+// What a guest has watched of a show.
+void keepPlace(const QString& show, int episode, int percent) {
   NUVPlayLogItemModel played;
-  played.showName = "千山";
-  played.showid = "s";
-  played.videoid = "v";
+  played.showName = show;
+  played.showid = "show " + show;
+  played.videoid = show + QString::number(episode);
+  played.img = "http://127.0.0.1:1/" + show;
   played.cg = "电视剧";
-  played.showKind = QStringList{"电视剧"};
   played.tp = 1;
-  played.showSeq = 3;
+  played.showSeq = episode;
   played.duration = 100;
-  played.currentTime = "40000";
+  played.currentTime = QString::number(percent * 1000);
   played.lastUpdateTimestamp = QDateTime::currentSecsSinceEpoch();
   NUVRealmFetcher::sharedInstance()->addOrUpdateLocalPlayerRecordWithPlayLogModel(played);
-  ASSERT_TRUE(openHome() &&
-              runUntil([&] { return !shownIn<CMSPlayListItemView>(container.get()).isEmpty(); }));
-  const auto rows = shownIn<CMSPlayListItemView>(container.get());
-  EXPECT_EQ(rows.first()->subtitleTextField->text().toStdString(), "第3集 看至40%");
-  EXPECT_EQ(rows.size(), 8);  // with the popular ones
+}
+
+TEST_F(Pages, AGuestsRecentListFollowsTheHistoryOnceThePageIsInFrontAgain) {
+  const auto first = [&] {
+    const CMSItemView* row = recentRows().value(0);
+    return row ? (row->titleTextField->text() + ' ' + row->subtitleTextField->text()) : QString();
+  };
+  // The popular ones.
+  ASSERT_TRUE(openHome() && runUntil([&] { return recentRows().size() == 7; }));
+  const auto watch = [&](const QString& show, int episode) {
+    support::TestWindow film;
+    keepPlace(show, episode, 40);
+    NUVNotification::syncPostNotify(commands::kHistoryChanged);
+    return first();
+  };
+  const auto comeBack = [&] {
+    container->activateWindow();
+    return QTest::qWaitForWindowActive(container.get(), 30'000);
+  };
+
+  EXPECT_FALSE(watch("千山", 3).startsWith("千山")) << "it changes behind the film";
+  ASSERT_TRUE(comeBack() && runUntil([&] { return first() == "千山 第3集 看至40%"; }));
+  EXPECT_EQ(recentRows().size(), 8);
+
+  auto* carousel = shownIn<CMSCarouselComponentView>(container.get()).value(0);
+  carousel->carouselView->scrollToItemAtIndex(3, false);
+  position().setValue(50);
+  CMSItemView* row = recentRows()[0];
+  row->posterView->setFocus();
+  watch("远山", 1);
+  watch("千山", 4);
+  watch("归途", 1);
+  ASSERT_TRUE(comeBack() && runUntil([&] { return first() == "归途 第1集 看至40%"; }));
+  EXPECT_EQ(recentRows().size(), 10);
+  EXPECT_EQ(recentRows()[1], row);
+  EXPECT_EQ(row->itemViewModel()->link(), "mirvo://play?vid=千山4");
+  EXPECT_TRUE(row->posterView->hasFocus());
+  EXPECT_EQ(carousel->carouselView->currentItemIndex(), 3);
+  EXPECT_EQ(position().value(), 50);
+}
+
+struct SignedIn {
+  SignedIn(const std::string& token, const std::string& id) {
+    keep(QString::fromStdString(token), QString::fromStdString(id));
+  }
+  ~SignedIn() { keep({}, {}); }
+  static void keep(const QVariant& token, const QVariant& id) {
+    THDataManager::sharedManager()->importWithObject(token, settings_keys::user_ptoken);
+    THDataManager::sharedManager()->importWithObject(id, settings_keys::user_id);
+  }
+};
+
+TEST_F(Pages, AUsersRecentListComesFromTheServiceThoughTheCachedPageStays) {
+  const service::Account ann = service.viewers().signIn("Ann");
+  const SignedIn user(ann.ptoken(), ann.id);
+  const auto watch = [&](const std::string& episode) {
+    service.viewers().addPlay(
+        ann.id, {"sampleSeries8e" + episode, "sampleSeries8", "", 1000, 1, time(nullptr), ""});
+  };
+  const auto isFirst = [&](const char* episode) {
+    return runUntil([&] {
+      const CMSItemView* row = recentRows().value(0);
+      return row && row->itemViewModel()->link() == QString("mirvo://play?vid=") + episode;
+    });
+  };
+  keepPlace("千山", 3, 40);  // the guest's
+  ASSERT_TRUE(openHome());
+  EXPECT_TRUE(runUntil([&] { return recentRows().size() == 7; }));  // the popular ones
+  container->activateWindow();
+  ASSERT_TRUE(QTest::qWaitForWindowActive(container.get(), 30'000));
+  for (const char* episode : {"1", "2"}) {
+    watch(episode);
+    NUVNotification::syncPostNotify(commands::kHistoryChanged);
+    EXPECT_TRUE(isFirst(("sampleSeries8e" + std::string(episode)).c_str()));
+  }
+  watch("3");  // elsewhere
+  ASSERT_TRUE(openHome());
+  EXPECT_TRUE(isFirst("sampleSeries8e3"));
+}
+
+TEST_F(Pages, AUsersNumberIsSentWhole) {
+  const SignedIn user("token", "9007199254740993");
+  open();
+  ASSERT_TRUE(runUntil([&] { return !service.requests(kPages).empty(); }));
+  const std::string asked = service.requests(kPages)[0].target;
+  EXPECT_NE(asked.find("userId=9007199254740993"), asked.npos) << asked;
 }
 
 TEST_F(Pages, RowsOutOfSightFollowAResize) {

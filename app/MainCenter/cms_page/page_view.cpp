@@ -1,5 +1,8 @@
 #include "app/MainCenter/cms_page/page_view.h"
 
+#include <QApplication>
+#include <QWindow>
+
 #include "app/ComponentCenter/controls/status_views.h"
 #include "app/MainCenter/cms_items/page_look.h"
 #include "app/MainCenter/cms_modules/module_list.h"
@@ -47,6 +50,24 @@ void CMSView::setupBinding() {
   connect(list, &ModuleList::scrolled, this, &CMSView::loadNextPageData, Qt::QueuedConnection);
   kit::Notifications::observe(commands::kPrismoRefresh, this,
                               [this](auto&) { refreshPrismoConfigSetting(); });
+  kit::Notifications::observe(commands::kHistoryChanged, this, [this](auto&) {
+    mHistoryHasChanged = true;
+    followHistory();
+  });
+  connect(qApp, &QGuiApplication::focusWindowChanged, this, &CMSView::followHistory);
+}
+
+// While a film plays its place changes each minute. When its window closes, the desktop may give
+// the keyboard to another program.
+void CMSView::followHistory() {
+  const auto isBesideOthers = [this] {
+    return std::ranges::any_of(QApplication::topLevelWidgets(), [this](const QWidget* each) {
+      return each != window() && each->isVisible();
+    });
+  };
+  if (!mHistoryHasChanged || !isVisible() || (!isActiveWindow() && isBesideOthers())) return;
+  mHistoryHasChanged = false;
+  cmsViewModel->refreshOwnShows();
 }
 
 void CMSView::placeViews() {

@@ -52,6 +52,7 @@ class CMSView : public MVView,
   int heightOfRow(int row) const;
   void loadNextPageData();
   void fillShortPage();
+  void followHistory();
   void reportVisibleItems();
   void removeFilterView();
   void resizeEvent(QResizeEvent*) override { placeViews(); }
@@ -59,6 +60,7 @@ class CMSView : public MVView,
 
   NUVNetworkErrorView* mNetErrorView = nullptr;
   bool mUseOldSecondChannel = false;
+  bool mHistoryHasChanged = false;  // since the page was last in front
 };
 
 // A page view that remembers which channel it was asked for.

@@ -18,11 +18,19 @@ constexpr int kDisplayPage = 7;
 constexpr int kFewModules = 4;
 constexpr int kLastCachedPage = 2;
 constexpr int kMostEmptyPages = 3;
+constexpr std::chrono::seconds kPatienceWithKeyring{1};
 
 int pageNoOf(const QVariantMap& param) { return param.value("pageNo").toInt(); }
 
 std::optional<CMSDataModel> pageOf(const QVariantMap& answer) {
   return CMSModel::initWithDictionary(answer)->data;
+}
+
+// Nothing for a guest.
+QString viewerId() {
+  const THDataManager& settings = *THDataManager::sharedManager();
+  const bool isSignedIn = settings.exportWithObjectForKey(settings_keys::user_ptoken).isValid();
+  return isSignedIn ? textOf(settings.exportWithObjectForKey(settings_keys::user_id)) : QString();
 }
 
 QVariantMap creatErrorDic(const ServiceError& error, const QVariantMap& param) {
@@ -45,6 +53,24 @@ void report(const ServiceError& error, const QVariantMap& param) {
 CMSViewModel::CMSViewModel(QObject* parent) : QObject(parent) {
   kit::Notifications::observe(commands::kPrismoRefresh, this,
                               [this](auto&) { refreshPrismoConfigSetting(); });
+  awaitKeyring();
+}
+
+// It may stay locked for long. Without an automatic login nothing in it matters, and nobody should
+// be asked for its password.
+void CMSViewModel::awaitKeyring() {
+  const THDataManager& settings = *THDataManager::sharedManager();
+  if (!booleanOf(settings.exportWithObjectForKey(settings_keys::user_autoLogin))) return;
+  mAwaitsKeyring = true;
+  QTimer::singleShot(kPatienceWithKeyring, this, &CMSViewModel::endWait);
+  settings.whenTokensAreKnown(this, [this] {
+    if (mAwaitsKeyring) return endWait();
+    if (viewerId() != viewer()) refreshOwnShows();
+  });
+}
+
+void CMSViewModel::endWait() {
+  if (std::exchange(mAwaitsKeyring, false) && mIsPending) requestFirstPage();
 }
 
 void CMSViewModel::loadData(const QString& channel, int pageNo, bool closeCache) {
@@ -55,15 +81,15 @@ void CMSViewModel::loadData(const QString& channel, int pageNo, bool closeCache)
     if (isOther) clear();
     NUVNotification::asyncPostNotify(commands::kCMSLoadBegin);
   }
+  ++mLatestOwnShows;
+  mCmsParam = {{"channel", channel}, {"pageNo", QString::number(pageNo)}};
+  mSinceLoad.start();
+  if (!mAwaitsKeyring) requestFirstPage();
+}
 
-  QVariantMap param{{"channel", channel}, {"pageNo", QString::number(pageNo)}};
-  const THDataManager& settings = *THDataManager::sharedManager();
-  if (settings.exportWithObjectForKey(settings_keys::user_ptoken).isValid()) {
-    param.insert(
-        "userId",
-        QString::number(MVHD_asInt(settings.exportWithObjectForKey(settings_keys::user_id))));
-  }
-  requestCMSData(param);
+void CMSViewModel::requestFirstPage() {
+  MVHD_safeSetObject(mCmsParam, viewerId(), "userId");
+  requestCMSData(mCmsParam);
 }
 
 bool CMSViewModel::showCachedPage() {
@@ -88,8 +114,7 @@ void CMSViewModel::clear() {
 void CMSViewModel::requestCMSData(const QVariantMap& param) {
   mCmsParam = param;
   mIsPending = true;
-  mLastRequestFailed = false;
-  mSinceRequest.start();
+  mLastRequestFailed = mPageIsEmpty = false;
   const auto isLatest = [self = QPointer(this), number = ++mLatestRequest] {
     return self && self->mLatestRequest == number;
   };
@@ -109,16 +134,17 @@ void CMSViewModel::requestCMSData(const QVariantMap& param) {
 }
 
 void CMSViewModel::tryAgain() {
-  if (!mIsPending) requestCMSData(mCmsParam);
+  if (!mIsPending && !mPageIsEmpty) requestCMSData(mCmsParam);
 }
 
 void CMSViewModel::handleServerResponse(const QVariantMap& answer, const QVariantMap& param) {
   const auto page = pageOf(answer);
   const bool isFirst = !param.contains("isNextPage");
-  if (!page || (isFirst && page->moduleList.isEmpty() && !page->hasNext)) {
+  if (!page) {
     report(std::nullopt, param);
     return handleFailure(param);
   }
+  if (isFirst && page->moduleList.isEmpty() && !page->hasNext) return handleEmptyPage(param);
   mIsPending = false;
   store(answer, pageNoOf(param));
   isFirst ? handleFirstPage(*page) : handleFurtherPage(*page, param);
@@ -128,8 +154,9 @@ void CMSViewModel::handleFirstPage(const CMSDataModel& page) {
   const bool keepsCachedPage =
       mShownCacheTime &&
       (*mShownCacheTime >= QDateTime::currentSecsSinceEpoch() - cacheExpiredTime ||
-       mSinceRequest.elapsed() >= requestValidTime);
+       mSinceLoad.elapsed() >= requestValidTime);
   if (keepsCachedPage) {
+    takeOwnShows(moduleViewModelsOf(page));
     emit nextPageArrived();
   } else {
     parseCMSData(page, 1);
@@ -149,6 +176,12 @@ void CMSViewModel::handleFurtherPage(const CMSDataModel& page, const QVariantMap
   loadNextPage(false);
 }
 
+void CMSViewModel::handleEmptyPage(const QVariantMap& param) {
+  report(std::nullopt, param);
+  mPageIsEmpty = true;
+  handleFailure(param);
+}
+
 void CMSViewModel::handleFailure(const QVariantMap& param) {
   mIsPending = false;
   mLastRequestFailed = true;
@@ -157,6 +190,51 @@ void CMSViewModel::handleFailure(const QVariantMap& param) {
   if (!CMSCacheDataFetcher::sharedInstance()->hasLocalCacheForChannel(currentChannel))
     return emit cmsLoadError();
   NUVNotification::asyncPostNotify(commands::kCMSLoadError);
+}
+
+// A guest's are in the database. A user's are written by the service.
+void CMSViewModel::refreshOwnShows() {
+  if (mAwaitsKeyring) return;
+  if (mIsPending && !mCmsParam.contains("isNextPage")) return requestFirstPage();
+  MVHD_safeSetObject(mCmsParam, viewerId(), "userId");
+  if (!viewer().isNull()) return requestOwnShows();
+  ModuleViewModels anew;
+  for (const ModuleViewModel& module : std::as_const(mDataSource)) {
+    if (module->type == CMSModuleTypeTagJoin)
+      anew.append(std::make_shared<CMSModuleViewModel>(module->moduleModel));
+  }
+  takeOwnShows(anew);
+}
+
+void CMSViewModel::requestOwnShows() {
+  CMSRequest::sharedInstance()->requestCMSData(
+      {{"channel", currentChannel}, {"pageNo", "1"}, {"userId", viewer()}},
+      [=, this, self = QPointer(this), number = ++mLatestOwnShows](const QVariantMap& answer) {
+        kit::postToMain([=, this] {
+          if (!self || number != mLatestOwnShows) return;
+          const auto page = pageOf(answer);
+          if (!page) return;
+          store(answer, 1);
+          takeOwnShows(moduleViewModelsOf(*page));
+        });
+      },
+      nullptr);
+}
+
+// They stand in the list beside a carousel.
+void CMSViewModel::takeOwnShows(const ModuleViewModels& newer) {
+  for (const ModuleViewModel& module : newer) {
+    if (module->type != CMSModuleTypeTagJoin || !module->isSupported()) continue;
+    const auto shown = std::ranges::find_if(mDataSource, [&](const ModuleViewModel& each) {
+      return each->type == module->type &&
+             each->moduleModel.moduleId == module->moduleModel.moduleId;
+    });
+    if (shown == mDataSource.end()) continue;
+    *shown = module;
+    QWidget* view = mModuleViews.value(int(shown - mDataSource.begin()));
+    if (auto* joined = dynamic_cast<CMSModuleCombinedView*>(view)) joined->takeListOf(*module);
+  }
+  mShowDataSource = mDataSource.mid(0, mShowDataSource.size());
 }
 
 void CMSViewModel::parseCMSData(const CMSDataModel& page, int pageNo) {
@@ -199,8 +277,7 @@ void CMSViewModel::loadNextPage(bool advance) {
   if (mHasNext && mDataSource.size() - mLoadedPageNumber * kDisplayPage < kDisplayPage)
     return loadNextCMSPage();
   if (mHasNext || !mDataSource.isEmpty() || mLastRequestFailed) return;
-  report(std::nullopt, mCmsParam);
-  handleFailure(mCmsParam);
+  handleEmptyPage(mCmsParam);
 }
 
 void CMSViewModel::loadNextCMSPage() {

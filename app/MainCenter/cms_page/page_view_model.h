@@ -19,8 +19,12 @@ class CMSViewModel : public QObject {
   void loadNextPage(bool advance);
   // Whether loaded modules wait to be shown.
   bool haveNextPage() const { return mDataSource.size() > mShowDataSource.size(); }
-  // Sends the request that failed once more.
+  // Sends the request that failed once more, unless it has brought a page with nothing on it.
   void tryAgain();
+  // The user for whom the page was last asked for; null for a guest.
+  QString viewer() const { return mCmsParam.value("userId").toString(); }
+  // Has the viewer's own shows follow the history. All else on the page stays as it is.
+  void refreshOwnShows();
   bool lastRequestFailed() const { return mLastRequestFailed; }
 
   const ModuleViewModels& showDataSource() const { return mShowDataSource; }
@@ -49,12 +53,18 @@ class CMSViewModel : public QObject {
 
  private:
   bool showCachedPage();
+  void awaitKeyring();
+  void endWait();
+  void requestFirstPage();
   void requestCMSData(const QVariantMap& param);
   void loadNextCMSPage();
   void handleServerResponse(const QVariantMap& answer, const QVariantMap& param);
   void handleFirstPage(const CMSDataModel& page);
   void handleFurtherPage(const CMSDataModel& page, const QVariantMap& param);
+  void handleEmptyPage(const QVariantMap& param);
   void handleFailure(const QVariantMap& param);
+  void requestOwnShows();
+  void takeOwnShows(const ModuleViewModels& newer);
   void parseCMSData(const CMSDataModel& page, int pageNo);
   void store(const QVariantMap& answer, int pageNo) const;
   void updateShowdata();
@@ -73,7 +83,10 @@ class CMSViewModel : public QObject {
 
   QVariantMap mCmsParam;  // of the latest request, the only one whose answer counts
   unsigned mLatestRequest = 0;
-  QElapsedTimer mSinceRequest;
+  unsigned mLatestOwnShows = 0;  // counts what replaces them
+  QElapsedTimer mSinceLoad;
+  bool mAwaitsKeyring = false;  // for who stays signed in; until then no page is asked for
   bool mIsPending = false;
   bool mLastRequestFailed = false;
+  bool mPageIsEmpty = false;
 };
