@@ -201,18 +201,37 @@ TEST_F(WholeFile, ANewOneIsReadWhenOnlyTheSizeOfTheOldOneIsLeftOnDisk) {
   }
 }
 
-TEST_F(WholeFile, IsNoMixtureWhenItWasReplacedWhileAPartWasOnDisk) {
+TEST_F(WholeFile, IsNoMixtureWhenItIsReplacedWhileAPartIsOnDisk) {
   const std::string oldFilm = noise(12 * kMiB, 1);
   const std::string newFilm = noise(12 * kMiB, 2);
   set_property(10, "3");  // blocks in the reader's queue
-  for (const std::string name : {"ETag: ", "Last-Modified: Mon, 01 Jan 2024 00:00:0"}) {
-    SCOPED_TRACE(name);
-    const std::string path = "/film" + name.substr(0, 4);
+  const auto dates = [](int modified, int answered) {
+    const std::string day = "Mon, 01 Jan 2024 00:00:";
+    return std::vector{"Last-Modified: " + day + std::to_string(modified) + " GMT",
+                       "Date: " + day + std::to_string(answered) + " GMT"};
+  };
+  const auto both = [&](const std::string& tag, int modified, int answered) {
+    std::vector<std::string> lines = dates(modified, answered);
+    lines.push_back("ETag: " + tag);
+    return lines;
+  };
+  const struct {
+    std::vector<std::string> before, just, later;
+  } cases[] = {{{"ETag: 1"}, {"ETag: 2"}, {"ETag: 2"}},
+               {both("1", 10, 30), both("2", 40, 41), both("2", 40, 43)},
+               {dates(10, 30), dates(40, 41), dates(40, 43)},
+               {dates(10, 10), dates(40, 43), dates(40, 44)}};
+  for (const auto& c : cases) {
+    const std::string path = "/film" + std::to_string(&c - cases);
+    SCOPED_TRACE(path);
     const auto neverWhole = [] { return false; };
-    serve(path, {.body = oldFilm, .headers = {name + "1 GMT"}, .mayFinish = neverWhole});
+    serve(path, {.body = oldFilm, .headers = c.before, .mayFinish = neverWhole});
     Reader(mServer.url(path)).read(2 * kMiB);
     restart();
-    serve(path, {.body = newFilm, .headers = {name + "2 GMT"}});
+    // The first answer, which the opener waits for, still is the old film's.
+    serveInTurn(path, {{.body = oldFilm, .headers = c.before},
+                       {.body = newFilm, .headers = c.just},
+                       {.body = newFilm, .headers = c.later}});
     {
       Reader reader(mServer.url(path));
       EXPECT_TRUE(oldFilm.starts_with(reader.read(oldFilm.size())));
