@@ -27,6 +27,11 @@ constexpr int32_t kPlayer = 7;
 
 class WholeFile : public CacheOverHttp {
  protected:
+  // Without those for a first byte, which ask whether the film is still the one on disk.
+  size_t filmRequests() const {
+    return std::ssize(ranges()) - std::ranges::count(ranges(), "bytes=0-0");
+  }
+
   const std::string mFilm = noise(2 * kMiB + 100);
 };
 
@@ -52,10 +57,10 @@ TEST_F(WholeFile, IsReadAtRandomAndAfterARestartFromDiskAlone) {
     EXPECT_EQ(reader.error, MVERR_EOF);
   }
   restart();
-  const size_t requests = mServer.requests().size();
+  const size_t requests = filmRequests();
   Reader reader(url);
   ExpectRandomPartsOf(film, reader);
-  EXPECT_EQ(mServer.requests().size(), requests);
+  EXPECT_EQ(filmRequests(), requests);
   EXPECT_EQ(reader.heard->infos(MV_INFO_PRELOAD_RESULT).at(0).int32Or("result", 0), 1);
 }
 
@@ -67,10 +72,10 @@ TEST_F(WholeFile, IsKeptOnDiskWhenItsLastBlockWasReadBackwards) {
     reader.readAt(0, 2 * kMiB);  // which the next reader looks for first
   }
   restart();
-  const size_t requests = mServer.requests().size();
+  const size_t requests = filmRequests();
   Reader reader(url);
   EXPECT_EQ(reader.readAt(2 * kMiB, 100), mFilm.substr(2 * kMiB, 100));
-  EXPECT_EQ(mServer.requests().size(), requests);
+  EXPECT_EQ(filmRequests(), requests);
 }
 
 TEST_F(WholeFile, IsReadToItsEndWhateverItsSize) {
@@ -241,6 +246,41 @@ TEST_F(WholeFile, IsNoMixtureWhenItIsReplacedWhileAPartIsOnDisk) {
   }
 }
 
+TEST_F(WholeFile, ANewOneIsReadInPlaceOfTheStoredOneIfTheServerSaysSoInTime) {
+  const std::string date = "Last-Modified: Mon, 01 Jan 2024 00:00:0";
+  const std::string newFilm = noise(mFilm.size(), 2);
+  const struct {
+    HttpReply stored, now;
+    bool isRead;
+    const char* query = "";
+  } cases[] = {
+      {{.headers = {"ETag: 1"}}, {.body = newFilm, .headers = {"ETag: 2"}}, true},
+      {{.headers = {date + "1 GMT"}}, {.body = newFilm, .headers = {date + "2 GMT"}}, true},
+      {{}, {.body = newFilm + "and more"}, true},
+      {{.headers = {"ETag: 1"}},
+       {.body = newFilm, .headers = {"ETag: 2"}, .ignoreRange = true},
+       true},
+      {{.headers = {"ETag: 1"}}, {.body = newFilm, .headers = {"ETag: 2"}, .delay = 10min}, false},
+      {{.headers = {"ETag: 1"}}, {.status = 404}, false},
+      // The service names a file after its content.
+      {{.headers = {"ETag: 1"}}, {.body = newFilm, .headers = {"ETag: 2"}}, false, "?ccode=1"},
+  };
+  for (const auto& c : cases) {
+    const std::string path = "/v/film" + std::to_string(&c - cases) + ".mp4";
+    SCOPED_TRACE(path);
+    HttpReply stored = c.stored;
+    stored.body = mFilm;
+    const std::string url = SliceUri(serve(path, stored) + c.query, kPlayer);
+    EXPECT_TRUE(Reader(url).read(mFilm.size()) == mFilm);
+    restart();
+    serve(path, c.now);
+    const auto begin = std::chrono::steady_clock::now();
+    const std::string expected = c.isRead ? c.now.body : mFilm;
+    EXPECT_TRUE(Reader(url).read(expected.size() + 1) == expected);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 5s);
+  }
+}
+
 TEST_F(WholeFile, IsKeptWhenTheMachinesOfItsServerNameItApart) {
   const std::string film = noise(12 * kMiB, 1);
   set_property(10, "3");  // blocks in the reader's queue
@@ -262,9 +302,9 @@ TEST_F(WholeFile, IsKeptWhenTheMachinesOfItsServerNameItApart) {
       EXPECT_TRUE(Reader(mServer.url(path)).read(size) == film.substr(0, size)) << size;
       restart();
     }
-    asked = mServer.requests().size();
+    const size_t requests = filmRequests();
     EXPECT_TRUE(Reader(mServer.url(path)).read(film.size()) == film);
-    EXPECT_EQ(mServer.requests().size(), asked) << "it lies on disk";
+    EXPECT_EQ(filmRequests(), requests) << "it lies on disk";
   }
 }
 

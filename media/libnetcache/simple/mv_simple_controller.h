@@ -95,6 +95,8 @@ class CMVSimpleController final : public MVWorkerController {
   void processMsg(const MVMessageRef& message);
   int32_t dispatch(MVMessage& message);
   void loadStoredSize();
+  bool isStoredFileReplaced();
+  bool serverNamesOtherFile(FileVersions& versions, int64_t deadlineUs);
   void preProcess() override;
   bool keepWaiting(OpenTimeouts& timeouts, int64_t attemptMs);
   void giveUpWaiting(int32_t error, int64_t timeoutMs);
@@ -126,6 +128,7 @@ class CMVSimpleController final : public MVWorkerController {
   bool selectUrl(bool* leftProxy);
   void onNoUrlLeft();
   void chooseRoute(bool leftProxy);
+  void resolveHost();
   void consultPeerEngine();
   std::string proxyUrl() const;
   std::string announceTransfer(ByteRange range);
@@ -226,6 +229,7 @@ class CMVSimpleController final : public MVWorkerController {
   MVSpeedLimits mSpeedLimits;
 
   // Read by several threads.
+  std::atomic<bool> mIsReleased{false};
   std::atomic<State> mState{LOAD_MANAGER_STATE_INIT};
   std::atomic<int64_t> mFileSize{0};  // not above 0 while unknown
   std::atomic<int64_t> mWriteoff{0};  // of the running transfer's next page
