@@ -360,6 +360,28 @@ TEST_F(WholeFile, NeedsNoSizeWhenItIsShort) {
   }
 }
 
+TEST_F(WholeFile, AStreamWithoutAnEndIsToldFromAFilmThatTakesItsTime) {
+  const struct {
+    std::string start;
+    int32_t error;
+  } cases[] = {{"FLV", MVERR_SIZE},
+               {std::string("\0\0\0\x18"
+                            "ftypmp42",
+                            12),
+                MVERR_EOF},
+               {std::string("\0\0\0\x18"
+                            "ftypmp42\0\0\x9\x9moov",
+                            20),
+                MVERR_SIZE}};
+  for (const auto& c : cases) {
+    const std::string film = c.start + mFilm.substr(0, 400'000);
+    Reader reader(serve(
+        "/f", {.body = film, .bytesPerSecond = 100'000, .ignoreRange = true, .chunked = true}));
+    reader.read(film.size() + 1);
+    EXPECT_EQ(reader.error, c.error) << &c - cases;
+  }
+}
+
 TEST_F(WholeFile, ASchedulerMustRedirect) {
   mv_set_scheduling_host("127.0.0.3");
   EXPECT_EQ(Reader(serve("/k", {.body = "no film", .ignoreRange = true})).error,

@@ -61,6 +61,7 @@ class CMVSimpleController final : public MVWorkerController {
   // here, and blocks are filled from here.
   struct UnsizedFile {
     std::string bytes;
+    int64_t beganUs = 0;
     bool outgrowsRange = false;  // it has to be asked for without an end
     bool whole = false;
     std::atomic<int64_t> lastDataUs{0};  // the worker reads it while a transfer runs
