@@ -11,6 +11,7 @@
 #include "media/libnetcache/api/test_fixture.h"
 #include "media/libnetcache/manager/test_doubles.h"
 #include "media/libnetcache/tools/mvplog.h"
+#include "media/libnetcache/url/file_id.h"
 #include "media/libnetcache/url/mv_url.h"
 #include "tests/support/wait_until.h"
 
@@ -278,6 +279,29 @@ TEST_F(WholeFile, ANewOneIsReadInPlaceOfTheStoredOneIfTheServerSaysSoInTime) {
     const std::string expected = c.isRead ? c.now.body : mFilm;
     EXPECT_TRUE(Reader(url).read(expected.size() + 1) == expected);
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 5s);
+  }
+}
+
+TEST_F(WholeFile, APlaylistComesFromTheServerEachTime) {
+  const std::string url = serve("/get.php", {.body = "#EXTM3U\nfirst"});
+  // One from before playlists were known.
+  external_storage_t storage;
+  mvcache_finish();
+  ASSERT_TRUE(storage.initPool(mHome / "cache", 64 * kMiB));
+  storage.waitUntilReady(10s);
+  const std::unique_ptr<MVBlock> block = MVBlock::create();
+  block->id = 0;
+  block->writePage(std::vector<uint8_t>{'#', 'E', 'X', 'T', 'M', '3', 'U', ' ', 'o', 'l', 'd'}, 0);
+  ASSERT_TRUE(storage.setFileSize(mv_file_id_from_hash(url), 11));
+  ASSERT_TRUE(storage.saveBlock(mv_file_id_from_hash(url), 0, *block, 1, 0));
+  storage.finalizePool();
+  restart();
+
+  for (const char* text : {"first", "again", "other"}) {
+    const std::string list = std::string("#EXTM3U\n") + text;
+    serve("/get.php", {.body = list});
+    EXPECT_EQ(Reader(url).read(list.size()), list);
+    restart();
   }
 }
 

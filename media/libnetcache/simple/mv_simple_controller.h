@@ -96,6 +96,9 @@ class CMVSimpleController final : public MVWorkerController {
   void processMsg(const MVMessageRef& message);
   int32_t dispatch(MVMessage& message);
   void loadStoredSize();
+  // Of HLS. A live one changes from second to second, so it is never kept.
+  static bool isPlaylist(std::span<const uint8_t> start);
+  bool isPlaylistStored() const;
   bool isStoredFileReplaced();
   bool serverNamesOtherFile(FileVersions& versions, int64_t deadlineUs);
   void preProcess() override;

@@ -46,7 +46,7 @@ void CMVSimpleController::loadStoredSize() {
     if (mFileSize <= 0) mFileSize = size;
     if (size > 0) mVersions.add(storage->getVersions(fileId));
   }
-  if (isOpenedAnew && mFileSize > 0 && isStoredFileReplaced()) {
+  if (isOpenedAnew && mFileSize > 0 && (isPlaylistStored() || isStoredFileReplaced())) {
     kSimpleLog.report(LOG_INFO, mId, "the stored file is out of date");
     mContext->preloadStorage.cleanFile(fileId);
     mVersions = {};
@@ -59,6 +59,15 @@ void CMVSimpleController::loadStoredSize() {
   kSimpleLog.report(LOG_INFO, mId, "load file size from storage. size(%ld)", mFileSize.load());
   if (mStorageFlag >= 0) mStorageFlag = 1;
   notifyFileSize(mFileSize);
+}
+
+bool CMVSimpleController::isPlaylistStored() const {
+  const MVBlockRef block = mContext->pool->getBlock();
+  const auto load = [&](const external_storage_t& storage) {
+    return storage.loadBlock(mFileId.get(), 0, *block);
+  };
+  return block && (load(mContext->preloadStorage) || load(mContext->storage)) &&
+         isPlaylist(block->getPage(0));
 }
 
 // Without an answer in time, the stored one is good enough.
