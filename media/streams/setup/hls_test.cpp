@@ -65,12 +65,14 @@ TEST_F(Hls, PlaysChunkedSegmentsAndAListBehindADataSource) {
   serve("/l1.ts", {.file = mFolder / "l1.ts", .ignoreRange = true, .chunked = true});
   EXPECT_EQ(TestInput(mServer.url("/l.m3u8")).Read().size(), 75u);
 
-  const std::string moved =
-      serve("/old/l.m3u8", {.headers = {"Location: " + mServer.url("/l.m3u8")}, .status = 302});
-  const int32_t id =
-      manager().AddDataSource(MVSchemeParser::encode(moved, {{"ads", "0"}}).c_str(), nullptr);
-  EXPECT_EQ(TestInput(manager().GetDataSourceUrl(id)).Read().size(), 75u);
-  manager().DelDataSource(id);
+  for (const char* path : {"/old/l.m3u8", "/watch/77"}) {
+    const std::string moved =
+        serve(path, {.headers = {"Location: " + mServer.url("/l.m3u8")}, .status = 302});
+    const int32_t id =
+        manager().AddDataSource(MVSchemeParser::encode(moved, {{"ads", "0"}}).c_str(), nullptr);
+    EXPECT_EQ(TestInput(manager().GetDataSourceUrl(id)).Read().size(), 75u) << path;
+    manager().DelDataSource(id);
+  }
 }
 
 TEST_F(Hls, TimesBareSoundByItsId3Tags) {
