@@ -10,12 +10,14 @@ extern "C" {
 #include <utility>
 
 #include "common/osal/clock_time.h"
+#include "media/libnetcache/base/mv_retry_pause.h"
 #include "media/streams/input/dictionary.h"
 
 namespace streams {
 namespace {
 
 constexpr int64_t kNever = INT64_MAX;
+constexpr std::chrono::milliseconds kInterruptCheckInterval{50};
 
 class StockContext : public URLContext {
  public:
@@ -33,7 +35,7 @@ class StockContext : public URLContext {
   int64_t Seek(int64_t offset, int whence) override {
     if (whence == AVSEEK_SIZE) return avio_size(mIo);
     // It begins with a connection, which alone may take as long as an outage is waited for.
-    if (mOutageBegan == kNever) mOutageBegan = SteadyMs();
+    mOutage.begin();
     return Outlast([&] { return avio_seek(mIo, offset, whence); });
   }
   int64_t SeekTime(int stream, int64_t timestamp, int flags) override {
@@ -48,9 +50,6 @@ class StockContext : public URLContext {
   }
 
  private:
-  static constexpr int64_t kLongestOutageMs = 5000;
-  static constexpr std::chrono::milliseconds kRetryPause{500};
-
   // Tries again while the server is away. Once that took too long it is gone for good: a demuxer
   // reads and seeks on after a failure, and would wait each time.
   template <class Operation>
@@ -63,22 +62,21 @@ class StockContext : public URLContext {
       mIo->eof_reached = 0;
       if (result < 0 && error < 0) result = error;
       if (!IsLoss(result)) {
-        mOutageBegan = kNever;
+        mOutage.reset();
         return result;
       }
-      mOutageBegan = std::min(mOutageBegan, SteadyMs());
-      mIsLost = SteadyMs() - mOutageBegan >= kLongestOutageMs;
+      mOutage.begin();
+      mIsLost = mOutage.isVain();
       if (mIsLost || Pause()) continue;
-      mOutageBegan = kNever;
+      mOutage.reset();
       return AVERROR_EXIT;
     }
     return AVERROR(EIO);
   }
   // False when it is interrupted.
   bool Pause() const {
-    for (const int64_t end = SteadyMs() + kRetryPause.count(); SteadyMs() < end;) {
+    for (; !mOutage.isOver(); std::this_thread::sleep_for(kInterruptCheckInterval)) {
       if (IsInterrupted(interrupt)) return false;
-      std::this_thread::sleep_for(kRetryPause / 10);
     }
     return true;
   }
@@ -100,7 +98,7 @@ class StockContext : public URLContext {
 
  private:
   const bool mReconnects;
-  int64_t mOutageBegan = kNever;
+  MVRetryPause mOutage;
   bool mIsLost = false;
 };
 
