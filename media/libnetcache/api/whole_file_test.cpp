@@ -340,6 +340,14 @@ TEST_F(WholeFile, AServerWithoutRangesServesMoreThanOneWindow) {
   EXPECT_EQ(mServer.requests().size(), 1u) << "each would bring the film from its start";
 }
 
+TEST_F(WholeFile, ItsEndComesFromAServerWithoutRangesThatTakesLong) {
+  const std::string url = serve("/film", {.body = mFilm});
+  Reader(url).read(1);  // for the size
+  Reader reader(serve("/film", {.body = mFilm, .bytesPerSecond = 160'000, .ignoreRange = true}));
+  EXPECT_EQ(reader.readAt(std::ssize(mFilm) - 50, 50), mFilm.substr(mFilm.size() - 50));
+  EXPECT_LE(mServer.requests().size(), 4u) << "each begins with the film's start";
+}
+
 TEST_F(WholeFile, AnOpenerWaitsForAServerThatIsAwayUntilTheTotalTimeoutIsOver) {
   set_property(308, "500");
   Reader reader("http://127.0.0.2:" + std::to_string(mServer.port()) + "/f");

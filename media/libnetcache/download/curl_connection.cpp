@@ -341,6 +341,7 @@ bool CurlConnection::onBody(std::string_view bytes) {
   if (mAttempt.skip < 0 || (mSpeedLimit > 0 && !pace(std::ssize(bytes)))) return false;
   const int64_t skipped = std::min(mAttempt.skip, std::ssize(bytes));
   mAttempt.skip -= skipped;
+  if (skipped > 0 && mReceiver.onSkipped) mReceiver.onSkipped(skipped);
   bytes.remove_prefix(skipped);
   return bytes.empty() || mReceiver.onBody(bytes);
 }

@@ -172,6 +172,7 @@ class CMVSimpleController final : public MVWorkerController {
   void nextCdnUrl();
   void getHttpDnsResult(bool reset);
   void doDownloadReset(const MVMessage& message);
+  bool isSkipping() const;
   bool chooseSwitchTarget();
 
   // The data path (simple_data.cpp), on the transfer's thread.
