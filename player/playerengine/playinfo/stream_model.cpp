@@ -80,9 +80,7 @@ QString playableAddress(const QString& address, bool isLocalPlay) {
       (isLocalPlay && std::ranges::any_of(std::array{"rtmp://", "rtmpe://"}, hasScheme))) {
     // The native player takes its addresses as lines of a playlist.
     const auto isControl = [](QChar c) { return c.category() == QChar::Other_Control; };
-    if (std::ranges::any_of(address, isControl)) return {};
-    // People write blanks, which no request may hold.
-    return address.trimmed().replace(' ', "%20");
+    return std::ranges::any_of(address, isControl) ? QString() : address;
   }
   if (!isLocalPlay || address.isEmpty()) return {};
   const QString scheme = "file://";

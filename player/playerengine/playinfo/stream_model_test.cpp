@@ -7,7 +7,6 @@ TEST(PlayableAddress, IsWhatTheViewerOrTheServiceMayName) {
     const char *address, *local, *fromService;
   } cases[] = {
       {"https://h/a.mp4", "https://h/a.mp4", "https://h/a.mp4"},
-      {"http://h/my film.mp4 ", "http://h/my%20film.mp4", "http://h/my%20film.mp4"},
       {"rtmp://h/live/1", "rtmp://h/live/1", nullptr},
       {"rtmpe://h/live/1", "rtmpe://h/live/1", nullptr},
       {"rtmp://h/live/1\nhttp://h/2", nullptr, nullptr},
