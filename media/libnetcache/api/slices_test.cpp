@@ -203,7 +203,7 @@ TEST_F(Slices, AFewThatTheServerHasLostArePassedOver) {
     Stream stream(serve("a", {{.body = mSlice}}), false);
     for (int32_t n = 1; n <= c.missing; ++n)
       stream.append(n, mServer.url("/show/lost" + std::to_string(n) + ".ts?vid=show"));
-    stream.append(c.missing + 1, serve("b", {{.body = mSlice}}));
+    stream.append(c.missing + 1, serve("b" + std::to_string(c.missing), {{.body = mSlice}}));
     EXPECT_TRUE(stream.read(kAll) == (c.error == MVERR_EOF ? mSlice + mSlice : mSlice));
     EXPECT_EQ(stream.error, c.error) << c.missing;
   }
