@@ -52,7 +52,8 @@ TEST_F(Preloading, StoresAFilmsFirstBlockOnceForALaterPlayer) {
 
   Reader reader(SliceUri(url, kPlayer));
   EXPECT_TRUE(reader.read(mFilm.size()) == mFilm);
-  EXPECT_THAT(ranges().at(1), testing::StartsWith("bytes=1048576-"));
+  EXPECT_EQ(ranges().at(1), "bytes=0-0") << "asks whether the film is still the same";
+  EXPECT_THAT(ranges().at(2), testing::StartsWith("bytes=1048576-"));
 }
 
 TEST_F(Preloading, TellsOfAFailureOnceAndMayThenBeTriedAgain) {

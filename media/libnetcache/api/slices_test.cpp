@@ -204,6 +204,20 @@ TEST_F(Slices, AnEmptyOneAndAWrongSizeInThePlaylistHoldNobodyUp) {
   EXPECT_EQ(stream.error, MVERR_EOF);
 }
 
+TEST_F(Slices, AFewThatTheServerHasLostArePassedOver) {
+  const struct {
+    int32_t missing, error;
+  } cases[] = {{1, MVERR_EOF}, {3, MVERR_EOF}, {4, mv_error_tag("H404")}};
+  for (const auto& c : cases) {
+    Stream stream(serve("a", {{.body = mSlice}}), false);
+    for (int32_t n = 1; n <= c.missing; ++n)
+      stream.append(n, mServer.url("/show/lost" + std::to_string(n) + ".ts?vid=show"));
+    stream.append(c.missing + 1, serve("b" + std::to_string(c.missing), {{.body = mSlice}}));
+    EXPECT_TRUE(stream.read(kAll) == (c.error == MVERR_EOF ? mSlice + mSlice : mSlice));
+    EXPECT_EQ(stream.error, c.error) << c.missing;
+  }
+}
+
 TEST_F(Slices, WaitOnDiskWhileMemoryIsFull) {
   // With the second URL nothing is stored, so that what was loaded ahead must be fetched again.
   for (const std::string query : {"?vid=show", "?v=show"}) {

@@ -11,6 +11,7 @@
 #include "media/libnetcache/api/test_fixture.h"
 #include "media/libnetcache/manager/test_doubles.h"
 #include "media/libnetcache/tools/mvplog.h"
+#include "media/libnetcache/url/file_id.h"
 #include "media/libnetcache/url/mv_url.h"
 #include "tests/support/wait_until.h"
 
@@ -27,6 +28,11 @@ constexpr int32_t kPlayer = 7;
 
 class WholeFile : public CacheOverHttp {
  protected:
+  // Without those for a first byte, which ask whether the film is still the one on disk.
+  size_t filmRequests() const {
+    return std::ssize(ranges()) - std::ranges::count(ranges(), "bytes=0-0");
+  }
+
   const std::string mFilm = noise(2 * kMiB + 100);
 };
 
@@ -52,10 +58,10 @@ TEST_F(WholeFile, IsReadAtRandomAndAfterARestartFromDiskAlone) {
     EXPECT_EQ(reader.error, MVERR_EOF);
   }
   restart();
-  const size_t requests = mServer.requests().size();
+  const size_t requests = filmRequests();
   Reader reader(url);
   ExpectRandomPartsOf(film, reader);
-  EXPECT_EQ(mServer.requests().size(), requests);
+  EXPECT_EQ(filmRequests(), requests);
   EXPECT_EQ(reader.heard->infos(MV_INFO_PRELOAD_RESULT).at(0).int32Or("result", 0), 1);
 }
 
@@ -67,10 +73,10 @@ TEST_F(WholeFile, IsKeptOnDiskWhenItsLastBlockWasReadBackwards) {
     reader.readAt(0, 2 * kMiB);  // which the next reader looks for first
   }
   restart();
-  const size_t requests = mServer.requests().size();
+  const size_t requests = filmRequests();
   Reader reader(url);
   EXPECT_EQ(reader.readAt(2 * kMiB, 100), mFilm.substr(2 * kMiB, 100));
-  EXPECT_EQ(mServer.requests().size(), requests);
+  EXPECT_EQ(filmRequests(), requests);
 }
 
 TEST_F(WholeFile, IsReadToItsEndWhateverItsSize) {
@@ -201,24 +207,101 @@ TEST_F(WholeFile, ANewOneIsReadWhenOnlyTheSizeOfTheOldOneIsLeftOnDisk) {
   }
 }
 
-TEST_F(WholeFile, IsNoMixtureWhenItWasReplacedWhileAPartWasOnDisk) {
+TEST_F(WholeFile, IsNoMixtureWhenItIsReplacedWhileAPartIsOnDisk) {
   const std::string oldFilm = noise(12 * kMiB, 1);
   const std::string newFilm = noise(12 * kMiB, 2);
   set_property(10, "3");  // blocks in the reader's queue
-  for (const std::string name : {"ETag: ", "Last-Modified: Mon, 01 Jan 2024 00:00:0"}) {
-    SCOPED_TRACE(name);
-    const std::string path = "/film" + name.substr(0, 4);
+  const auto dates = [](int modified, int answered) {
+    const std::string day = "Mon, 01 Jan 2024 00:00:";
+    return std::vector{"Last-Modified: " + day + std::to_string(modified) + " GMT",
+                       "Date: " + day + std::to_string(answered) + " GMT"};
+  };
+  const auto both = [&](const std::string& tag, int modified, int answered) {
+    std::vector<std::string> lines = dates(modified, answered);
+    lines.push_back("ETag: " + tag);
+    return lines;
+  };
+  const struct {
+    std::vector<std::string> before, just, later;
+  } cases[] = {{{"ETag: 1"}, {"ETag: 2"}, {"ETag: 2"}},
+               {both("1", 10, 30), both("2", 40, 41), both("2", 40, 43)},
+               {dates(10, 30), dates(40, 41), dates(40, 43)},
+               {dates(10, 10), dates(40, 43), dates(40, 44)}};
+  for (const auto& c : cases) {
+    const std::string path = "/film" + std::to_string(&c - cases);
+    SCOPED_TRACE(path);
     const auto neverWhole = [] { return false; };
-    serve(path, {.body = oldFilm, .headers = {name + "1 GMT"}, .mayFinish = neverWhole});
+    serve(path, {.body = oldFilm, .headers = c.before, .mayFinish = neverWhole});
     Reader(mServer.url(path)).read(2 * kMiB);
     restart();
-    serve(path, {.body = newFilm, .headers = {name + "2 GMT"}});
+    // The first answer, which the opener waits for, still is the old film's.
+    serveInTurn(path, {{.body = oldFilm, .headers = c.before},
+                       {.body = newFilm, .headers = c.just},
+                       {.body = newFilm, .headers = c.later}});
     {
       Reader reader(mServer.url(path));
       EXPECT_TRUE(oldFilm.starts_with(reader.read(oldFilm.size())));
       EXPECT_EQ(reader.error, MVERR_SIZE);
     }
     EXPECT_TRUE(Reader(mServer.url(path)).read(newFilm.size()) == newFilm);
+  }
+}
+
+TEST_F(WholeFile, ANewOneIsReadInPlaceOfTheStoredOneIfTheServerSaysSoInTime) {
+  const std::string date = "Last-Modified: Mon, 01 Jan 2024 00:00:0";
+  const std::string newFilm = noise(mFilm.size(), 2);
+  const struct {
+    HttpReply stored, now;
+    bool isRead;
+    const char* query = "";
+  } cases[] = {
+      {{.headers = {"ETag: 1"}}, {.body = newFilm, .headers = {"ETag: 2"}}, true},
+      {{.headers = {date + "1 GMT"}}, {.body = newFilm, .headers = {date + "2 GMT"}}, true},
+      {{}, {.body = newFilm + "and more"}, true},
+      {{.headers = {"ETag: 1"}},
+       {.body = newFilm, .headers = {"ETag: 2"}, .ignoreRange = true},
+       true},
+      {{.headers = {"ETag: 1"}}, {.body = newFilm, .headers = {"ETag: 2"}, .delay = 10min}, false},
+      {{.headers = {"ETag: 1"}}, {.status = 404}, false},
+      // The service names a file after its content.
+      {{.headers = {"ETag: 1"}}, {.body = newFilm, .headers = {"ETag: 2"}}, false, "?ccode=1"},
+  };
+  for (const auto& c : cases) {
+    const std::string path = "/v/film" + std::to_string(&c - cases) + ".mp4";
+    SCOPED_TRACE(path);
+    HttpReply stored = c.stored;
+    stored.body = mFilm;
+    const std::string url = SliceUri(serve(path, stored) + c.query, kPlayer);
+    EXPECT_TRUE(Reader(url).read(mFilm.size()) == mFilm);
+    restart();
+    serve(path, c.now);
+    const auto begin = std::chrono::steady_clock::now();
+    const std::string expected = c.isRead ? c.now.body : mFilm;
+    EXPECT_TRUE(Reader(url).read(expected.size() + 1) == expected);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 5s);
+  }
+}
+
+TEST_F(WholeFile, APlaylistComesFromTheServerEachTime) {
+  const std::string url = serve("/get.php", {.body = "#EXTM3U\nfirst"});
+  // One from before playlists were known.
+  external_storage_t storage;
+  mvcache_finish();
+  ASSERT_TRUE(storage.initPool(mHome / "cache", 64 * kMiB));
+  storage.waitUntilReady(10s);
+  const std::unique_ptr<MVBlock> block = MVBlock::create();
+  block->id = 0;
+  block->writePage(std::vector<uint8_t>{'#', 'E', 'X', 'T', 'M', '3', 'U', ' ', 'o', 'l', 'd'}, 0);
+  ASSERT_TRUE(storage.setFileSize(mv_file_id_from_hash(url), 11));
+  ASSERT_TRUE(storage.saveBlock(mv_file_id_from_hash(url), 0, *block, 1, 0));
+  storage.finalizePool();
+  restart();
+
+  for (const char* text : {"first", "again", "other"}) {
+    const std::string list = std::string("#EXTM3U\n") + text;
+    serve("/get.php", {.body = list});
+    EXPECT_EQ(Reader(url).read(list.size()), list);
+    restart();
   }
 }
 
@@ -243,9 +326,9 @@ TEST_F(WholeFile, IsKeptWhenTheMachinesOfItsServerNameItApart) {
       EXPECT_TRUE(Reader(mServer.url(path)).read(size) == film.substr(0, size)) << size;
       restart();
     }
-    asked = mServer.requests().size();
+    const size_t requests = filmRequests();
     EXPECT_TRUE(Reader(mServer.url(path)).read(film.size()) == film);
-    EXPECT_EQ(mServer.requests().size(), asked) << "it lies on disk";
+    EXPECT_EQ(filmRequests(), requests) << "it lies on disk";
   }
 }
 
@@ -255,6 +338,14 @@ TEST_F(WholeFile, AServerWithoutRangesServesMoreThanOneWindow) {
   Reader reader(serve("/film", {.body = film, .ignoreRange = true}));
   EXPECT_TRUE(reader.read(film.size()) == film);
   EXPECT_EQ(mServer.requests().size(), 1u) << "each would bring the film from its start";
+}
+
+TEST_F(WholeFile, ItsEndComesFromAServerWithoutRangesThatTakesLong) {
+  const std::string url = serve("/film", {.body = mFilm});
+  Reader(url).read(1);  // for the size
+  Reader reader(serve("/film", {.body = mFilm, .bytesPerSecond = 160'000, .ignoreRange = true}));
+  EXPECT_EQ(reader.readAt(std::ssize(mFilm) - 50, 50), mFilm.substr(mFilm.size() - 50));
+  EXPECT_LE(mServer.requests().size(), 4u) << "each begins with the film's start";
 }
 
 TEST_F(WholeFile, AnOpenerWaitsForAServerThatIsAwayUntilTheTotalTimeoutIsOver) {
@@ -298,6 +389,28 @@ TEST_F(WholeFile, NeedsNoSizeWhenItIsShort) {
       EXPECT_EQ(reader.error, MVERR_EOF);
       EXPECT_TRUE(reader.readAt(5, 100) == film.substr(5, 100));
     }
+  }
+}
+
+TEST_F(WholeFile, AStreamWithoutAnEndIsToldFromAFilmThatTakesItsTime) {
+  const struct {
+    std::string start;
+    int32_t error;
+  } cases[] = {{"FLV", MVERR_SIZE},
+               {std::string("\0\0\0\x18"
+                            "ftypmp42",
+                            12),
+                MVERR_EOF},
+               {std::string("\0\0\0\x18"
+                            "ftypmp42\0\0\x9\x9moov",
+                            20),
+                MVERR_SIZE}};
+  for (const auto& c : cases) {
+    const std::string film = c.start + mFilm.substr(0, 400'000);
+    Reader reader(serve(
+        "/f", {.body = film, .bytesPerSecond = 100'000, .ignoreRange = true, .chunked = true}));
+    reader.read(film.size() + 1);
+    EXPECT_EQ(reader.error, c.error) << &c - cases;
   }
 }
 

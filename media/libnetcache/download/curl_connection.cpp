@@ -73,6 +73,12 @@ void SleepUnlessStopped(int64_t us, const std::stop_token& stop) {
 }
 
 CurlConnection& Self(void* data) { return *static_cast<CurlConnection*>(data); }
+
+// People and playlists write blanks, which no request may hold.
+std::string WithoutBlanks(std::string url) {
+  for (size_t at; (at = url.find(' ')) != url.npos;) url.replace(at, 1, "%20");
+  return url;
+}
 }  // namespace
 
 int32_t dl_map_result(CURLcode code, int32_t status, bool hasEnough) {
@@ -106,7 +112,7 @@ bool CurlConnection::renew() {
 
 void CurlConnection::configure(const DLRequest& request, Options options, const DLEvents& events,
                                Receiver receiver) {
-  mUrl = last_url = request.url;
+  mUrl = last_url = WithoutBlanks(request.url);
   mOptions = std::move(options);
   mEvents = events;
   mReceiver = std::move(receiver);
@@ -341,6 +347,7 @@ bool CurlConnection::onBody(std::string_view bytes) {
   if (mAttempt.skip < 0 || (mSpeedLimit > 0 && !pace(std::ssize(bytes)))) return false;
   const int64_t skipped = std::min(mAttempt.skip, std::ssize(bytes));
   mAttempt.skip -= skipped;
+  if (skipped > 0 && mReceiver.onSkipped) mReceiver.onSkipped(skipped);
   bytes.remove_prefix(skipped);
   return bytes.empty() || mReceiver.onBody(bytes);
 }

@@ -42,6 +42,8 @@ class CurlConnection {
     std::function<bool(std::string_view bytes)> onBody;
     // False aborts it. With `sharesMulti` it is called only while the speed limit holds data back.
     std::function<bool()> onProgress;
+    // Bytes of the body that lie before the range.
+    std::function<void(int64_t count)> onSkipped = {};
   };
 
   // `handle` is for the log.

@@ -49,7 +49,8 @@ void DLCurl::configure() {
       mRequest, std::move(options), mEvents,
       {.onHeader = [this](std::string_view line, const auto&) { mEvents.send(DL_ET_HEADER, line); },
        .onBody = [this](std::string_view bytes) { return write(bytes); },
-       .onProgress = [this] { return dl_curl_progress_cb(); }});
+       .onProgress = [this] { return dl_curl_progress_cb(); },
+       .onSkipped = [this](int64_t count) { mSpeed.add(count); }});
   applyPendingLimit("DLCurl");
 
   if (std::exchange(mFreshConnect, false)) {

@@ -11,6 +11,8 @@
 #include "common/osal/number_text.h"
 
 namespace {
+constexpr const char* kAnswerTimeMark = "~";  // before a date in the text of FileVersions
+
 bool IsHttpUrl(std::string_view url) {
   return StartsWithIgnoringCase(url, "http://") || StartsWithIgnoringCase(url, "https://");
 }
@@ -135,37 +137,45 @@ HeaderLine ResponseHeaders::readLocation(std::string_view value) {
 }
 
 std::string ResponseHeaders::lastModified() const {
-  const time_t modified = curl_getdate(mAnswer.modified.c_str(), nullptr);
-  const time_t now = curl_getdate(mAnswer.date.c_str(), nullptr);
-  return modified < 0 || (now >= 0 && modified + 1 >= now) ? "" : mAnswer.modified;
+  return curl_getdate(mAnswer.modified.c_str(), nullptr) < 0 ? "" : mAnswer.modified;
 }
 
-// Machines behind one address often differ in the date, so that counts only for a load's first
-// answer, against what was stored.
-bool FileVersions::Version::differsFrom(const Name& other) const {
-  if (!name.tag.empty() && !other.tag.empty()) return name.tag != other.tag;
-  return isStored && !name.date.empty() && !other.date.empty() && name.date != other.date;
+bool ResponseHeaders::isJustModified() const {
+  const time_t modified = curl_getdate(mAnswer.modified.c_str(), nullptr);
+  const time_t now = curl_getdate(mAnswer.date.c_str(), nullptr);
+  return modified >= 0 && now >= 0 && modified + 1 >= now;
+}
+
+bool FileVersions::Name::differsFrom(const Name& other, bool byDate) const {
+  if (!tag.empty() && !other.tag.empty()) return tag != other.tag;
+  if (!byDate || date.empty() || other.date.empty()) return false;
+  return date != other.date && !(isAnswerTime && other.isAnswerTime);
 }
 
 bool FileVersions::isSameFile(const std::string& address, const ResponseHeaders& answer) {
-  const Name found{answer.entityTag(), answer.lastModified()};
-  if (found == Name{} || !answer.carriesContent()) return true;
+  const Name found{answer.entityTag(), answer.lastModified(), answer.isJustModified()};
+  if ((found.tag.empty() && found.date.empty()) || !answer.carriesContent()) return true;
   const std::string place = address + ' ' + answer.url().substr(0, answer.url().find('?'));
   Version& known = mVersions.try_emplace(place, Version{found}).first->second;
-  const bool differs = known.differsFrom(found);
-  if (differs && (known.refused == Name{} || known.refused == found)) {
+  // Machines behind one address often differ in the date, so that counts only for a load's first
+  // answer, against what was stored.
+  const bool differs = known.name.differsFrom(found, known.isStored);
+  if (differs && (!known.refused || !known.refused->differsFrom(found, true))) {
     known.refused = found;
     return false;
   }
-  if (known.refused != Name{}) known = {};
+  if (known.refused) known = {};
   known.isStored = false;
   return true;
 }
 
 std::string FileVersions::toText() const {
   std::string text;
-  for (const auto& [place, version] : mVersions)
-    text += place + '\n' + version.name.tag + '\n' + version.name.date + '\n';
+  for (const auto& [place, version] : mVersions) {
+    const Name& name = version.name;
+    text += place + '\n' + name.tag + '\n' + (name.isAnswerTime ? kAnswerTimeMark : "") +
+            name.date + '\n';
+  }
   return text;
 }
 
@@ -178,6 +188,8 @@ void FileVersions::add(std::string_view text) {
   while (!text.empty()) {
     const std::string place = takeLine();
     Name name{.tag = takeLine(), .date = takeLine()};
+    name.isAnswerTime = name.date.starts_with(kAnswerTimeMark);
+    if (name.isAnswerTime) name.date.erase(0, 1);
     mVersions.try_emplace(place, Version{std::move(name), true});
   }
 }

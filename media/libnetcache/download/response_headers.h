@@ -63,8 +63,10 @@ class ResponseHeaders {
   std::optional<int64_t> fileSize() const;
   bool hasContentRange() const { return mAnswer.rangeStart || mAnswer.totalSize; }
   const std::string& entityTag() const { return mAnswer.entityTag; }
-  // When the file was changed last; empty when the server names the time of its answer instead.
+  // When the file was changed last; empty when that isn't known.
   std::string lastModified() const;
+  // That is the time of this answer: the file is new, or the server always says so.
+  bool isJustModified() const;
 
  private:
   struct Answer {
@@ -98,16 +100,17 @@ class FileVersions {
 
  private:
   struct Name {
-    bool operator==(const Name&) const = default;
+    // By the tag when both have one.
+    bool differsFrom(const Name& other, bool byDate) const;
 
     std::string tag = {}, date = {};  // either may be missing; both, when they tell nothing
+    // Of a server that always says so the dates tell nothing, but any other's do.
+    bool isAnswerTime = false;
   };
   struct Version {
-    bool differsFrom(const Name& other) const;
-
     Name name;
     bool isStored = false;
-    Name refused = {};
+    std::optional<Name> refused = {};
   };
   std::map<std::string, Version, std::less<>> mVersions;  // by address and URL
 };

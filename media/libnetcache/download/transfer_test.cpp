@@ -170,6 +170,13 @@ TEST_F(Transfer, GivesRightBytesOrAnError) {
   EXPECT_EQ(fetch("http://[/"), DL_ERR_BAD_URL);
 }
 
+TEST_F(Transfer, AsksForAnAddressWithBlanks) {
+  mA.serve("/my%20film", HttpReply{.headers = {"Location: a film"}, .status = 302});
+  mA.serve("/a%20film", HttpReply{.body = "film"});
+  EXPECT_EQ(fetch(mA.url("/my film")), DL_OK);
+  EXPECT_EQ(mTold->data, "film");
+}
+
 TEST_F(Transfer, SendsWideRangesHeadersAndPostBodies) {
   EXPECT_EQ(fetch(mA.url("/film"), 5'000'000'000, 10), DL_ERR_HTTP_416);
   EXPECT_EQ(lastRange(mA), "bytes=5000000000-5000000009");

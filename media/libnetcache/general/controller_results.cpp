@@ -139,6 +139,8 @@ void CMVGeneralLoadController::onDownloadError(const MVSliceRef& unit, const MVM
     unit->status = MVSliceUnit::kWaiting;
   } else if (mv_is_passing_answer(error, true) && mayRetry(*unit, error)) {
     retry(unit, error, message);
+  } else if (mayPassOver(error)) {
+    onDownloadComplete(unit, message);
   } else {
     failSlice(*unit, error, std::move(detail));
   }
@@ -188,6 +190,16 @@ bool CMVGeneralLoadController::mayRetry(const MVSliceUnit& unit, int32_t error) 
   return true;
 }
 
+// A server may have lost a slice for good, and the film goes on behind it. But one that has lost
+// the whole film is soon told.
+bool CMVGeneralLoadController::mayPassOver(int32_t error) {
+  const bool isMissing = error == mv_error_tag("H404") || error == MVERR_HTTP_OTHER_4XX;
+  if (!isMissing || mMissingSlices == kMostMissingSlices) return false;
+  ++mMissingSlices;
+  mRetries.uselessAnswers = MVRetryPause::kMostUselessAnswers;  // the next one isn't asked for long
+  return true;
+}
+
 void CMVGeneralLoadController::retry(const MVSliceRef& unit, int32_t error,
                                      const MVMessage& message) {
   setP2pSwitchToCdn(unit->downloadUrl.get(), error);
@@ -218,6 +230,7 @@ void CMVGeneralLoadController::onDownloadComplete(const MVSliceRef& unit,
   const int64_t elapsedUs = external ? 0 : mv_steady_us() - unit->firstStartUs;
   mMeter.addTime(elapsedUs);
   if (!external) store(*unit);
+  if (progress.isWhole()) mMissingSlices = 0;
   if (!external && progress.isWhole()) mRetries = {};
   reportComplete(*unit, message, external, elapsedUs);
   if (mCachedDurationUpdate && !external && progress.isWhole()) requestScan(*unit);

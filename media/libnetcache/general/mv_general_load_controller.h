@@ -131,6 +131,7 @@ class CMVGeneralLoadController : public MVWorkerController {
   void onDownloadError(const MVSliceRef& unit, const MVMessage& message);
   void extendCompleteTimeout(MVSliceUnit& unit);
   bool mayRetry(const MVSliceUnit& unit, int32_t error);
+  bool mayPassOver(int32_t error);
   void retry(const MVSliceRef& unit, int32_t error, const MVMessage& message);
   void failSlice(MVSliceUnit& unit, int32_t error, MVMessage entries = MVMessage());
   void onDownloadComplete(const MVSliceRef& unit, const MVMessage& message);
@@ -193,6 +194,9 @@ class CMVGeneralLoadController : public MVWorkerController {
   int32_t mPendingFlags = 0;
   int32_t mRetryTimes;
   Retries mRetries;
+  static constexpr int32_t kMostMissingSlices = 3;
+  // That were passed over since the last whole one. Before the first, none is.
+  int32_t mMissingSlices = kMostMissingSlices;
   int32_t mLastReportedSliceId = -1;
   std::string mConnectIp;
   std::vector<std::string> mUsedIps;  // each once, in the order of their first use

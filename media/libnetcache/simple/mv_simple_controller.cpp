@@ -92,6 +92,7 @@ int32_t CMVSimpleController::createHandle() {
 
 int32_t CMVSimpleController::release() {
   kSimpleLog.log(LOG_INFO, "CMVSimpleController::relese Enter. Stop[%d]", mStop.load());
+  mIsReleased = true;
   stopWorker(MV_LOAD_RELEASE);
   kSimpleLog.log(LOG_INFO, "CMVSimpleController::relese Exit.");
   return 0;

@@ -61,6 +61,7 @@ class CMVSimpleController final : public MVWorkerController {
   // here, and blocks are filled from here.
   struct UnsizedFile {
     std::string bytes;
+    int64_t beganUs = 0;
     bool outgrowsRange = false;  // it has to be asked for without an end
     bool whole = false;
     std::atomic<int64_t> lastDataUs{0};  // the worker reads it while a transfer runs
@@ -95,6 +96,11 @@ class CMVSimpleController final : public MVWorkerController {
   void processMsg(const MVMessageRef& message);
   int32_t dispatch(MVMessage& message);
   void loadStoredSize();
+  // Of HLS. A live one changes from second to second, so it is never kept.
+  static bool isPlaylist(std::span<const uint8_t> start);
+  bool isPlaylistStored() const;
+  bool isStoredFileReplaced();
+  bool serverNamesOtherFile(FileVersions& versions, int64_t deadlineUs);
   void preProcess() override;
   bool keepWaiting(OpenTimeouts& timeouts, int64_t attemptMs);
   void giveUpWaiting(int32_t error, int64_t timeoutMs);
@@ -126,6 +132,7 @@ class CMVSimpleController final : public MVWorkerController {
   bool selectUrl(bool* leftProxy);
   void onNoUrlLeft();
   void chooseRoute(bool leftProxy);
+  void resolveHost();
   void consultPeerEngine();
   std::string proxyUrl() const;
   std::string announceTransfer(ByteRange range);
@@ -165,6 +172,7 @@ class CMVSimpleController final : public MVWorkerController {
   void nextCdnUrl();
   void getHttpDnsResult(bool reset);
   void doDownloadReset(const MVMessage& message);
+  bool isSkipping() const;
   bool chooseSwitchTarget();
 
   // The data path (simple_data.cpp), on the transfer's thread.
@@ -226,6 +234,7 @@ class CMVSimpleController final : public MVWorkerController {
   MVSpeedLimits mSpeedLimits;
 
   // Read by several threads.
+  std::atomic<bool> mIsReleased{false};
   std::atomic<State> mState{LOAD_MANAGER_STATE_INIT};
   std::atomic<int64_t> mFileSize{0};  // not above 0 while unknown
   std::atomic<int64_t> mWriteoff{0};  // of the running transfer's next page

@@ -42,7 +42,7 @@ void CMVSimpleController::getHttpDnsResult(bool reset) {
 }
 
 void CMVSimpleController::doDownloadReset(const MVMessage& message) {
-  if (isStale(message)) return;
+  if (isStale(message) || (message.contains("seek_off") && isSkipping())) return;
   if (message.int32Or("switch_ip", 0) == 1 && !chooseSwitchTarget()) return mSwitch.cancel();
   notifyInfo(MV_INFO_DOWNLOAD_FAILED);
   stopDownload();
@@ -55,6 +55,13 @@ void CMVSimpleController::doDownloadReset(const MVMessage& message) {
   kSimpleLog.log(LOG_INFO, "hhhh debug, mIsResettingDownload = 1");
   nextCdnUrl();
   if (message.contains("seek_off")) onSeek(message);
+}
+
+// A server that ignores the range sends all that lies before it, and would begin anew with that.
+bool CMVSimpleController::isSkipping() const {
+  double speed = 0;
+  return isDownloading() && mWriteoff == mTransferOffset &&
+         DL_GetDownloadSpeed(mCurrentNode.get(), &speed) == DL_OK && speed > 0;
 }
 
 // False when there is no better address.

@@ -1,6 +1,7 @@
 // CMVSimpleController: the events of a transfer, on its thread. Pages go into their blocks; all
 // else goes to the worker as messages.
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -24,6 +25,11 @@ int32_t CodeIn(const void* data) {
   return code;
 }
 }  // namespace
+
+bool CMVSimpleController::isPlaylist(std::span<const uint8_t> start) {
+  constexpr std::string_view kBeginning = "#EXTM3U";
+  return std::ranges::equal(start.first(std::min(start.size(), kBeginning.size())), kBeginning);
+}
 
 void CMVSimpleController::userWriteCB(void*, void* self, int32_t event, const void* data,
                                       int32_t length) {
@@ -203,6 +209,7 @@ int32_t CMVSimpleController::writeData(const MVTransferInfo&, std::span<const ui
   MVBlock* const block = fitsFile(offset, size) ? blockToWrite(BlockOf(offset)) : nullptr;
   if (!block) return -1;
 
+  if (offset == 0 && isPlaylist(data)) mIsHls = 1;
   // A server that ignores the range goes on into pages that a reader may be reading.
   const int32_t page = PageOf(offset);
   const bool isNew = offset < mTransfer.range.end || block->findEmptyPage(page) == page;
@@ -259,7 +266,7 @@ MVBlock* CMVSimpleController::blockToWrite(int32_t bid) {
 }
 
 void CMVSimpleController::saveBlock(MVBlockRef block) {
-  mSaver.save({mFileId.get(), std::move(block), mImportentLevel});
+  if (!mIsHls) mSaver.save({mFileId.get(), std::move(block), mImportentLevel});
 }
 
 MVMessageRef CMVSimpleController::transferMessage(int32_t code) const {

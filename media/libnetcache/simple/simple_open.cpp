@@ -2,22 +2,55 @@
 
 #include "media/libnetcache/simple/mv_simple_controller.h"
 #include "media/libnetcache/simple/simple_log.h"
+#include "media/libnetcache/url/file_id.h"
 #include "media/libnetcache/url/mv_download_error.h"
+#include "media/libnetcache/url/url_rewrites.h"
 
 namespace {
 constexpr std::chrono::milliseconds kTimeoutCheckInterval{20};
 
+// A viewer without a network shouldn't wait longer for a film that lies on disk.
+constexpr int64_t kLongestCheckUs = kUsPerSecond;
+
 int64_t MsSince(int64_t startUs) { return (mv_steady_us() - startUs) / kUsPerMs; }
+
+// What a server says of a file before it sends it.
+struct ServerAnswer {
+  static void take(void*, void* self, int32_t event, const void* data, int32_t length) {
+    auto& answer = *static_cast<ServerAnswer*>(self);
+    const auto* const text = static_cast<const char*>(data);
+    if (event == DL_ET_HEADER) answer.headers.read({text, static_cast<size_t>(length)});
+    if (event == DL_ET_CONNECT_IP) answer.address = text;
+  }
+  // A server that ignores the range would send the whole film.
+  static int32_t isEnough(void* self) {
+    const auto& answer = *static_cast<const ServerAnswer*>(self);
+    const bool sendsAll = answer.headers.isComplete() && !answer.headers.hasContentRange();
+    return sendsAll || answer.isReleased || mv_steady_us() >= answer.deadlineUs;
+  }
+
+  const std::atomic<bool>& isReleased;
+  const int64_t deadlineUs;
+  ResponseHeaders headers;
+  std::string address = {};
+};
 }  // namespace
 
 void CMVSimpleController::loadStoredSize() {
   const std::string fileId = mFileId.get();
+  const bool isOpenedAnew = mFileSize <= 0;
   for (const external_storage_t* storage : {&mContext->preloadStorage, &mContext->storage}) {
     // A size may outlive its blocks, and the server may have another file by now.
     if (mIsHls || !storage->hasBlocks(fileId)) continue;
     const int64_t size = storage->getFileSize(fileId).value_or(0);
     if (mFileSize <= 0) mFileSize = size;
     if (size > 0) mVersions.add(storage->getVersions(fileId));
+  }
+  if (isOpenedAnew && mFileSize > 0 && (isPlaylistStored() || isStoredFileReplaced())) {
+    kSimpleLog.report(LOG_INFO, mId, "the stored file is out of date");
+    mContext->preloadStorage.cleanFile(fileId);
+    mVersions = {};
+    mFileSize = 0;
   }
   if (mFileSize <= 0) {
     mContext->storage.cleanFile(fileId);
@@ -26,6 +59,38 @@ void CMVSimpleController::loadStoredSize() {
   kSimpleLog.report(LOG_INFO, mId, "load file size from storage. size(%ld)", mFileSize.load());
   if (mStorageFlag >= 0) mStorageFlag = 1;
   notifyFileSize(mFileSize);
+}
+
+bool CMVSimpleController::isPlaylistStored() const {
+  const MVBlockRef block = mContext->pool->getBlock();
+  const auto load = [&](const external_storage_t& storage) {
+    return storage.loadBlock(mFileId.get(), 0, *block);
+  };
+  return block && (load(mContext->preloadStorage) || load(mContext->storage)) &&
+         isPlaylist(block->getPage(0));
+}
+
+// Without an answer in time, the stored one is good enough.
+bool CMVSimpleController::isStoredFileReplaced() {
+  // The service's content servers name a file after its content. Any other id ends in its address.
+  const bool mayChange = mFileId.get().ends_with(mv_file_id_from_hash(mUrl));
+  if (mPreloadSize > 0 || !mayChange) return false;
+  const int64_t deadlineUs = mv_steady_us() + kLongestCheckUs;
+  FileVersions versions = mVersions;  // the first transfer is compared with what was stored, too
+  // Twice, as several machines behind one address may name one file apart.
+  return serverNamesOtherFile(versions, deadlineUs) && serverNamesOtherFile(versions, deadlineUs);
+}
+
+bool CMVSimpleController::serverNamesOtherFile(FileVersions& versions, int64_t deadlineUs) {
+  const std::string url = toCdnUrl(mCdnUrls.front());
+  ServerAnswer answer{mIsReleased, deadlineUs, ResponseHeaders(url)};
+  resolveHost();
+  DL_Download(mCurrentNode.get(), url, 0, 1, false, ServerAnswer::take, &answer, requestHeaders(),
+              ServerAnswer::isEnough);
+  const ResponseHeaders& headers = answer.headers;
+  if (!headers.isComplete() || !headers.carriesContent()) return false;
+  return headers.fileSize().value_or(mFileSize) != mFileSize ||
+         !versions.isSameFile(answer.address, headers);
 }
 
 void CMVSimpleController::preProcess() {

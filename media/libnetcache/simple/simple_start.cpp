@@ -108,10 +108,7 @@ void CMVSimpleController::chooseRoute(bool leftProxy) {
   const std::string first = mAddresses.first();
   const bool proxy = !leftProxy && (mDoSwitchCdnToP2p || (!localDns && first == kP2pAddress));
   if (localDns) kSimpleLog.report(LOG_INFO, mId, "Use Local DNS");
-  if (localDns || !proxy) {
-    DL_AddResolves(mCurrentNode.get(), mAddresses.host(),
-                   localDns ? DL_Strings() : mAddresses.serverAddresses());
-  }
+  if (localDns || !proxy) resolveHost();
   std::string url = proxy ? proxyUrl() : toCdnUrl(mCurrUrl.get());
   if (proxy)
     kSimpleLog.log(LOG_INFO, "switch_ip_log_tag, doSwitchCdnToP2p concatP2PUrl: %s\n", url.c_str());
@@ -124,6 +121,11 @@ void CMVSimpleController::chooseRoute(bool leftProxy) {
       !mContext->players->checkActivePlayer(mId))
     url = toCdnUrl(url);
   mCurrUrl.set(std::move(url));
+}
+
+void CMVSimpleController::resolveHost() {
+  DL_AddResolves(mCurrentNode.get(), mAddresses.host(),
+                 mAddresses.useLocalDns() ? DL_Strings() : mAddresses.serverAddresses());
 }
 
 void CMVSimpleController::consultPeerEngine() {

@@ -1,27 +1,45 @@
 // CMVSimpleController: files whose size is known only when they have ended, as those of a server
 // that makes them while it sends.
 
+#include <algorithm>
+#include <array>
+
 #include "media/libnetcache/simple/mv_simple_controller.h"
 #include "media/libnetcache/simple/simple_log.h"
 #include "media/libnetcache/tools/mv_error.h"
 
 namespace {
 constexpr size_t kLargest = 64 << 20;
+// Of a live stream a viewer sees nothing until then.
+constexpr int64_t kLongestGatheringUs = 2 * kUsPerSecond;
+
+// An MP4 file can't be played before its index has come, which is often its end.
+bool PlaysAsItComes(std::string_view bytes) {
+  const std::string_view start = bytes.substr(0, 4096);
+  const bool isMp4 = std::ranges::any_of(std::array{"ftyp", "wide", "mdat"},
+                                         [start](auto type) { return start.find(type) == 4; });
+  return !isMp4 || start.find("moov") != start.npos;
+}
 }  // namespace
 
 bool CMVSimpleController::beginUnsized() {
   mTransfer.unsized = mPreloadSize <= 0 && mTransfer.headers.status() == 200 &&
                       !mTransfer.headers.hasContentRange();
-  if (mTransfer.unsized) mUnsized.bytes.clear();
+  if (mTransfer.unsized) {
+    mUnsized.bytes.clear();
+    mUnsized.beganUs = mv_steady_us();
+  }
   return mTransfer.unsized;
 }
 
 void CMVSimpleController::gatherUnsized(std::span<const uint8_t> page) {
   mUnsized.bytes.append(page.begin(), page.end());
-  // A segment may take its time. But a film that isn't whole when a try is over is a long one, or a
-  // live stream, and won't fit.
-  if (mIsHls) mUnsized.lastDataUs = mv_steady_us();
-  mTransfer.refused = mUnsized.bytes.size() > kLargest;
+  const int64_t now = mv_steady_us();
+  // A segment may take its time.
+  if (mIsHls) mUnsized.lastDataUs = now;
+  const bool takesLong = !mIsHls && now - mUnsized.beganUs > kLongestGatheringUs;
+  mTransfer.refused =
+      mUnsized.bytes.size() > kLargest || (takesLong && PlaysAsItComes(mUnsized.bytes));
   if (mTransfer.refused) postMsg(transferMessage(MV_LOAD_END));
 }
 

@@ -229,6 +229,8 @@ void CMVCacheSource::notify(MVMessage& message) {
     case MV_NOTICE_ADDRESS:
       return mSession.onAddress(mSliceId, message);
     case MV_NOTICE_SESSION:
+      // What lies beside the file is looked for there.
+      if (message.contains("dl_session_redirect_url")) mListener.notify(message);
       return mSession.onSessionUpdate(mPlayerId, message);
     case MV_NOTICE_CDN_SWITCH:
       kLog.log(LOG_INFO, "MVSource send STATIC_CDN_SWITCH");

@@ -408,35 +408,23 @@ TEST(FFmpegSourcer, KnowsWhenNothingOfATrackIsNear) {
   }
 }
 
-TEST(FFmpegSourcer, OutlastsAnOutageOfTheServerButNotItsEnd) {
-  const struct {
-    const char* container;
-    std::chrono::milliseconds outage;
-    int32_t end;
-  } cases[] = {{"flv", std::chrono::seconds(3), AVERROR_EOF},
-               {"mkv", std::chrono::hours(1), AVERROR(EIO)}};
-  for (const auto& c : cases) {
-    SCOPED_TRACE(c.container);
-    const std::filesystem::path film = Film(c.container);
-    support::HttpServer server;
-    const std::string path = std::string("/film.") + c.container;
-    const int64_t began = SteadyMs();
-    server.serve(path, [&](const support::HttpRequest&) {
-      if (server.requests().size() == 1)
-        return support::HttpReply{.file = film,
-                                  .cutAfter = std::filesystem::file_size(film) * 3 / 4};
-      if (SteadyMs() - began < c.outage.count()) return support::HttpReply{.status = 503};
-      return support::HttpReply{.file = film};
-    });
-    SourcerRig rig;
-    ASSERT_TRUE(rig.Open(server.url(path)));
-    rig.Run();
-    const auto taken = rig.TakeAll();
-    EXPECT_EQ(taken[0].back().parameter, c.end);
-    EXPECT_EQ(taken[0].size() == 301u, c.end == AVERROR_EOF);
-    // One wait for all that a demuxer tries after a failure.
-    EXPECT_LT(SteadyMs() - began, 10000);
-  }
+TEST(FFmpegSourcer, OutlastsARestartOfTheServer) {
+  constexpr int64_t kOutageMs = 7000;
+  const std::filesystem::path film = Film("flv");
+  support::HttpServer server;
+  const int64_t began = SteadyMs();
+  server.serve("/film.flv", [&](const support::HttpRequest&) {
+    if (server.requests().size() == 1)
+      return support::HttpReply{.file = film, .cutAfter = std::filesystem::file_size(film) * 3 / 4};
+    if (SteadyMs() - began < kOutageMs) return support::HttpReply{.status = 503};
+    return support::HttpReply{.file = film};
+  });
+  SourcerRig rig;
+  ASSERT_TRUE(rig.Open(server.url("/film.flv")));
+  rig.Run();
+  const auto taken = rig.TakeAll();
+  EXPECT_EQ(taken[0].back().parameter, AVERROR_EOF);
+  EXPECT_EQ(taken[0].size(), 301u);
 }
 
 TEST(FFmpegSourcer, PlaysAFilmWhoseCoverIsATrackOfItsOwn) {

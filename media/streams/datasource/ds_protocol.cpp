@@ -127,6 +127,13 @@ void DsContext::ds_close() {
 int Open(const OpenRequest& request, std::unique_ptr<URLContext>* opened) {
   auto context = std::make_unique<DsContext>();
   const int result = context->ds_open(request);
+  if (result == MVERR_SIZE) {
+    // Past the cache. A tuner or a camera may serve one client only, so the first one ends before.
+    context.reset();
+    return ffurl_open_ext({ds_getActualUrl(request.url), request.interrupt, request.options,
+                           Origin::kNetwork, request.phaseCode},
+                          opened);
+  }
   *opened = std::move(context);
   return result;
 }

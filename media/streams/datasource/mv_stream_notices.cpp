@@ -61,9 +61,10 @@ void MVStreamDataSource::OnNotice(const MVMessage& notice) {
 
 void MVStreamDataSource::OnRedirect(const std::string& url) {
   std::string effective = url;
-  if (mSettings.urlType != kPlaylistUrlType) {
-    CDataSourceManager& manager = *CDataSourceManager::GetInstance();
-    if (mRedirectId >= 0 || manager.GetDataSourceId(url) >= 0) return;
+  CDataSourceManager& manager = *CDataSourceManager::GetInstance();
+  // Only the first target gets a source of its own.
+  if (mSettings.urlType != kPlaylistUrlType && mRedirectId < 0 &&
+      manager.GetDataSourceId(url) < 0) {
     const std::string sliceUrl = MVSchemeParser(mDSUrl).withRealUrl(url);
     kStreamLog.log(LOG_INFO, "redirect to new datasource, url=%s", sliceUrl.c_str());
     mRedirectId = manager.AddDataSource(sliceUrl.c_str(), nullptr);

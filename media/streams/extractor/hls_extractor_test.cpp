@@ -312,7 +312,7 @@ TEST_F(Extractor, EndsDamagedAndHostileListsWithAnError) {
     bool ends;
   } cases[] = {{twelve, true, true},
                {naming("s0.ts?\":]][[:ads=\"7"), true, true},
-               {List("0x2") + kEnd, true, false},
+               {List("0x2") + kEnd, true, true},
                {List("0|n") + kEnd, true, false},
                {List("x") + kEnd, false, false},
                {List("n") + kEnd, false, false},

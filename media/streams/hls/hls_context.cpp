@@ -1,18 +1,38 @@
 #include "media/streams/hls/hls_context.h"
 
+#include <thread>
+
 #include "common/osal/clock_time.h"
-#include "common/osal/hex_text.h"
 #include "common/osal/log_text.h"
 #include "media/libnetcache/url/mv_scheme_parser.h"
 #include "media/streams/datasource/ds_wrapper.h"
+#include "media/streams/hls/decrypting_input.h"
 
 namespace streams::hls {
 namespace {
 constexpr size_t kLongestText = 16 << 20;
 constexpr size_t kLongestSliceUrl = 1944;
 
-std::string HexOf(const std::array<uint8_t, 16>& bytes) {
-  return HexText(std::string(bytes.begin(), bytes.end()));
+// Before anything plays, the viewer may take another film instead of waiting so much longer.
+constexpr std::chrono::seconds kSparedAtStart{10};
+constexpr std::chrono::milliseconds kInterruptCheckInterval{50};
+
+// Neither an answer of the server nor a refusal of our own.
+bool IsOutage(int result) {
+  static constexpr int kOthers[] = {AVERROR_EXIT,
+                                    AVERROR(ENOMEM),
+                                    AVERROR(EPERM),
+                                    AVERROR(EINVAL),
+                                    AVERROR(ENOENT),
+                                    AVERROR_INVALIDDATA,
+                                    AVERROR_PATCHWELCOME,
+                                    AVERROR_PROTOCOL_NOT_FOUND,
+                                    AVERROR_HTTP_BAD_REQUEST,
+                                    AVERROR_HTTP_UNAUTHORIZED,
+                                    AVERROR_HTTP_FORBIDDEN,
+                                    AVERROR_HTTP_NOT_FOUND,
+                                    AVERROR_HTTP_OTHER_4XX};
+  return result < 0 && std::ranges::count(kOthers, result) == 0;
 }
 }  // namespace
 
@@ -115,22 +135,45 @@ int HLSContext::open_url(const std::string& url, Origin namedBy, Dictionary opti
   return 0;
 }
 
-// For segments and keys that don't come through the cache. A segment that can't be had is skipped,
-// and an outage of the server must not skip the rest of the film. Where the server takes ranges, a
-// broken transfer goes on in its middle.
+// For segments and keys that don't come through the cache. Where the server takes ranges, a broken
+// transfer goes on in its middle. Waiting for the server is up to us, not to FFmpeg.
 Dictionary HLSContext::OutlastingOptions() const {
   Dictionary options = mHttpOptions;
-  // Before anything plays, one wait is enough to know that the film can't be had.
-  if (!hasReadPacket && extra.lastOpenResult < 0) return options;
-  for (const char* name : {"reconnect", "reconnect_on_network_error"})
-    options.set(name, int64_t{1});
-  options.set("reconnect_on_http_error", "5xx");
-  options.set("reconnect_delay_max", int64_t{16});  // seconds; the pauses between add up to 26
+  options.set("reconnect", int64_t{1});
+  options.set("reconnect_delay_max", int64_t{0});
   return options;
+}
+
+bool HLSContext::HasLostServer() const {
+  const auto now = MVRetryPause::Clock::now();
+  return outage.isVain(hasReadPacket ? now : now + kSparedAtStart);
+}
+
+// Until the next try. False when there is none. A segment that can't be had is skipped, and an
+// outage of the server must not skip the rest of the film.
+bool HLSContext::AwaitServer() {
+  outage.begin();
+  if (HasLostServer()) return false;
+  for (; !outage.isOver(); std::this_thread::sleep_for(kInterruptCheckInterval)) {
+    if (IsInterrupted()) return false;
+  }
+  return true;
 }
 
 int HLSContext::open_input(const Playlist& playlist, Segment& segment,
                            std::unique_ptr<URLContext>* opened) {
+  // Before anything plays, one wait is enough to know that the film can't be had.
+  const bool mayWait = hasReadPacket || extra.lastOpenResult >= 0;
+  for (;;) {
+    const int result = extra.lastOpenResult = TryOpen(playlist, segment, opened);
+    if (!IsOutage(result)) outage.reset();
+    const bool cacheHasWaited = segment.source != nullptr;
+    if (!IsOutage(result) || !mayWait || cacheHasWaited || !AwaitServer()) return result;
+  }
+}
+
+int HLSContext::TryOpen(const Playlist& playlist, Segment& segment,
+                        std::unique_ptr<URLContext>* opened) {
   Dictionary options = OutlastingOptions();
   if (segment.size >= 0) {
     options.set("offset", segment.offset);
@@ -141,7 +184,7 @@ int HLSContext::open_input(const Playlist& playlist, Segment& segment,
                          : OpenEncrypted(playlist, segment, options, opened);
   if (result < 0) opened->reset();
   av_log(&outer, AV_LOG_ERROR, "receive error code: %d", result);
-  return extra.lastOpenResult = result;
+  return result;
 }
 
 int HLSContext::OpenPlain(const Playlist& playlist, Segment& segment, const Dictionary& options,
@@ -184,11 +227,10 @@ int HLSContext::OpenEncrypted(const Playlist& playlist, const Segment& segment, 
     av_log(&outer, AV_LOG_ERROR, "Unable to read the key of a segment\n");
     return error;
   }
-  options.set("key", HexOf(mKey));
-  options.set("iv", HexOf(segment.key.iv));
-  const bool hasScheme = segment.url.find("://") != std::string::npos;
-  return open_url((hasScheme ? "crypto+" : "crypto:") + segment.url, playlist.origin, options,
-                  opened);
+  std::unique_ptr<URLContext> source;
+  if (const int error = open_url(segment.url, playlist.origin, options, &source)) return error;
+  *opened = std::make_unique<DecryptingInput>(std::move(source), mKey, segment.key.iv);
+  return 0;
 }
 
 int HLSContext::LoadKey(const std::string& url, Origin namedBy) {

@@ -6,6 +6,7 @@ extern "C" {
 
 #include <optional>
 
+#include "media/libnetcache/base/mv_retry_pause.h"
 #include "media/streams/hls/hls_playlist.h"
 #include "media/streams/input/byte_stream.h"
 #include "media/streams/input/dictionary.h"
@@ -56,6 +57,8 @@ class HLSContext {
   int Load(Playlist& playlist);
   // Opens a segment or an init section at its first byte.
   int open_input(const Playlist& playlist, Segment& segment, std::unique_ptr<URLContext>* opened);
+  // It has been away for as long as is waited for.
+  bool HasLostServer() const;
   bool IsInterrupted() const { return streams::IsInterrupted(outer.interrupt_callback); }
 
   AVFormatContext& outer;
@@ -65,10 +68,13 @@ class HLSContext {
   int64_t live_start_index;
   const int64_t max_reload;
   bool hasReadPacket = false;
+  MVRetryPause outage;  // of the server, whichever of its files is asked for
 
  private:
   void ChooseLiveStart();
   Dictionary OutlastingOptions() const;
+  int TryOpen(const Playlist& playlist, Segment& segment, std::unique_ptr<URLContext>* opened);
+  bool AwaitServer();
   int open_url(const std::string& url, Origin namedBy, Dictionary options,
                std::unique_ptr<URLContext>* opened);
   int OpenPlain(const Playlist& playlist, Segment& segment, const Dictionary& options,

@@ -1,6 +1,7 @@
 #include "media/streams/hls/segment_reader.h"
 
 #include <thread>
+#include <utility>
 
 #include "common/osal/big_endian.h"
 #include "common/osal/clock_time.h"
@@ -58,6 +59,7 @@ int SegmentReader::read_data(std::span<uint8_t> buffer) {
 }
 
 int SegmentReader::OpenNext() {
+  bool gaveUpOne = false;
   for (int64_t reloads = 0;; ++mPlaylist.curSeqNo) {
     if (const int error = AwaitSegment(&reloads)) return error;
     Segment& segment = mPlaylist.segments[mPlaylist.curSeqNo - mPlaylist.startSeqNo];
@@ -67,6 +69,8 @@ int SegmentReader::OpenNext() {
     if (mPlaylist.needsNewDemuxer) return AVERROR_EOF;
     if (mContext.IsInterrupted() || mContext.extra.lastOpenResult == AVERROR_EXIT)
       return AVERROR_EXIT;
+    // It may have been this segment alone that the server couldn't send.
+    if (mContext.HasLostServer() && std::exchange(gaveUpOne, true)) return AVERROR(EIO);
     av_log(&mContext.outer, AV_LOG_WARNING, "Failed to open segment of playlist %d\n",
            mPlaylist.index);
   }
@@ -78,11 +82,11 @@ int SegmentReader::AwaitSegment(int64_t* reloads) {
     if (!list.finished && SteadyUs() - list.lastLoadTime >= interval) {
       if (const int error = mContext.Load(list)) {
         av_log(&mContext.outer, AV_LOG_WARNING, "Failed to reload playlist %d\n", list.index);
-        mOutage.begin();
-        if (error == AVERROR_EXIT || mOutage.isVain()) return error;
+        mContext.outage.begin();
+        if (error == AVERROR_EXIT || mContext.outage.isVain()) return error;
         list.lastLoadTime = SteadyUs();
       } else {
-        mOutage.reset();
+        mContext.outage.reset();
       }
       // For the case that nothing new has come.
       interval = std::max(list.targetDuration / 2, kShortestReloadInterval);
@@ -153,7 +157,10 @@ int SegmentReader::LoadInitSection(Segment& section, std::string* bytes) {
 int SegmentReader::ReadFromSegment(std::span<uint8_t> buffer) {
   if (mLeft == 0) return AVERROR_EOF;
   if (mLeft > 0) buffer = buffer.first(std::min<size_t>(buffer.size(), mLeft));
+  const auto began = MVRetryPause::Clock::now();
   const int count = ffurl_read(*mInput, buffer);
+  // It may have waited for the server all that time.
+  if (count < 0 && count != AVERROR_EOF) mContext.outage.begin(began);
   if (count > 0 && mLeft > 0) mLeft -= count;
   return count;
 }

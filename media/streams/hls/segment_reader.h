@@ -2,7 +2,6 @@
 
 #include <deque>
 
-#include "media/libnetcache/base/mv_retry_pause.h"
 #include "media/streams/hls/hls_context.h"
 
 namespace streams::hls {
@@ -42,8 +41,6 @@ class SegmentReader : public URLContext {
   HLSContext& mContext;
   Playlist& mPlaylist;
   std::deque<Border>& mBorders;
-
-  MVRetryPause mOutage;  // of a live playlist's server
 
   std::unique_ptr<URLContext> mInput;  // the open segment
   int64_t mLeft = -1;                  // of its byte range

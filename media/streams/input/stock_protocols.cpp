@@ -10,16 +10,29 @@ extern "C" {
 #include <utility>
 
 #include "common/osal/clock_time.h"
+#include "media/libnetcache/base/mv_retry_pause.h"
 #include "media/streams/input/dictionary.h"
 
 namespace streams {
 namespace {
 
 constexpr int64_t kNever = INT64_MAX;
+constexpr std::chrono::milliseconds kInterruptCheckInterval{50};
+// A server that answers, but with a refusal such as 404, won't change its mind for long.
+constexpr std::chrono::seconds kLongestRefusal{5};
+
+bool IsRefusal(int64_t result) {
+  static constexpr int kRefusals[] = {AVERROR_HTTP_BAD_REQUEST, AVERROR_HTTP_UNAUTHORIZED,
+                                      AVERROR_HTTP_FORBIDDEN, AVERROR_HTTP_NOT_FOUND,
+                                      AVERROR_HTTP_OTHER_4XX};
+  return std::ranges::count(kRefusals, result) > 0;
+}
 
 class StockContext : public URLContext {
  public:
-  StockContext(AVIOContext* io, Origin from, bool reconnects) : mIo(io), mReconnects(reconnects) {
+  // With `url` and the options that it was opened with, it outlasts an outage of the server.
+  StockContext(AVIOContext* io, Origin from, std::string url = {}, Dictionary options = {})
+      : mIo(io), mUrl(std::move(url)), mOptions(std::move(options)) {
     origin = from;
     streamed = !(io->seekable & AVIO_SEEKABLE_NORMAL);
     seeksByTime = io->seekable & AVIO_SEEKABLE_TIME;
@@ -33,7 +46,7 @@ class StockContext : public URLContext {
   int64_t Seek(int64_t offset, int whence) override {
     if (whence == AVSEEK_SIZE) return avio_size(mIo);
     // It begins with a connection, which alone may take as long as an outage is waited for.
-    if (mOutageBegan == kNever) mOutageBegan = SteadyMs();
+    mOutage.begin();
     return Outlast([&] { return avio_seek(mIo, offset, whence); });
   }
   int64_t SeekTime(int stream, int64_t timestamp, int flags) override {
@@ -48,9 +61,6 @@ class StockContext : public URLContext {
   }
 
  private:
-  static constexpr int64_t kLongestOutageMs = 5000;
-  static constexpr std::chrono::milliseconds kRetryPause{500};
-
   // Tries again while the server is away. Once that took too long it is gone for good: a demuxer
   // reads and seeks on after a failure, and would wait each time.
   template <class Operation>
@@ -63,51 +73,54 @@ class StockContext : public URLContext {
       mIo->eof_reached = 0;
       if (result < 0 && error < 0) result = error;
       if (!IsLoss(result)) {
-        mOutageBegan = kNever;
+        mOutage.reset();
         return result;
       }
-      mOutageBegan = std::min(mOutageBegan, SteadyMs());
-      mIsLost = SteadyMs() - mOutageBegan >= kLongestOutageMs;
+      mOutage.begin();
+      const auto now = MVRetryPause::Clock::now();
+      mIsLost = mOutage.isVain(IsRefused() ? now + (MVRetryPause::kLongestOutage - kLongestRefusal)
+                                           : now);
       if (mIsLost || Pause()) continue;
-      mOutageBegan = kNever;
+      mOutage.reset();
       return AVERROR_EXIT;
     }
     return AVERROR(EIO);
   }
+  // A connection that FFmpeg can't renew fails with what had broken it. Only a new one tells why.
+  bool IsRefused() const {
+    AVIOContext* io = nullptr;
+    Dictionary options = mOptions;
+    const int result = avio_open2(&io, mUrl.c_str(), AVIO_FLAG_READ, &interrupt, options.slot());
+    avio_closep(&io);
+    return IsRefusal(result);
+  }
   // False when it is interrupted.
   bool Pause() const {
-    for (const int64_t end = SteadyMs() + kRetryPause.count(); SteadyMs() < end;) {
+    for (; !mOutage.isOver(); std::this_thread::sleep_for(kInterruptCheckInterval)) {
       if (IsInterrupted(interrupt)) return false;
-      std::this_thread::sleep_for(kRetryPause / 10);
     }
     return true;
   }
   bool IsLoss(int64_t result) const {
-    static constexpr int kAnswers[] = {AVERROR_EXIT,
-                                       AVERROR_EOF,
-                                       AVERROR(EAGAIN),
-                                       AVERROR(ENOSYS),
-                                       AVERROR_HTTP_BAD_REQUEST,
-                                       AVERROR_HTTP_UNAUTHORIZED,
-                                       AVERROR_HTTP_FORBIDDEN,
-                                       AVERROR_HTTP_NOT_FOUND,
-                                       AVERROR_HTTP_OTHER_4XX};
-    return mReconnects && !streamed && result < 0 && std::ranges::count(kAnswers, result) == 0;
+    static constexpr int kAnswers[] = {AVERROR_EXIT, AVERROR_EOF, AVERROR(EAGAIN), AVERROR(ENOSYS)};
+    return !mUrl.empty() && !streamed && result < 0 && !IsRefusal(result) &&
+           std::ranges::count(kAnswers, result) == 0;
   }
 
  protected:
   AVIOContext* mIo;
 
  private:
-  const bool mReconnects;
-  int64_t mOutageBegan = kNever;
+  const std::string mUrl;
+  const Dictionary mOptions;
+  MVRetryPause mOutage;
   bool mIsLost = false;
 };
 
 class FileContext : public StockContext {
  public:
   FileContext(AVIOContext* io, std::string_view url)
-      : StockContext(io, Origin::kLocal, false),
+      : StockContext(io, Origin::kLocal),
         mPath(url.substr(url.starts_with(kScheme) ? kScheme.size() : 0)) {}
 
   // Recorders write every few seconds. A film that was finished just now must not keep its viewer
@@ -154,10 +167,13 @@ int Open(const OpenRequest& request, std::unique_ptr<URLContext>* opened) {
     av_dict_set(options, "protocol_whitelist", ProtocolWhitelist(Origin::kNetwork), 0);
   const bool reconnects =
       origin == Origin::kNetwork && av_dict_get(*options, "reconnect", nullptr, 0);
+  Dictionary given = reconnects ? Dictionary(*options) : Dictionary();
   AVIOContext* io = nullptr;
   const int result =
       avio_open2(&io, request.url.c_str(), AVIO_FLAG_READ, &request.interrupt, options);
-  if (result >= 0) *opened = std::make_unique<StockContext>(io, origin, reconnects);
+  if (result >= 0)
+    *opened =
+        std::make_unique<StockContext>(io, origin, reconnects ? request.url : "", std::move(given));
   return result;
 }
 

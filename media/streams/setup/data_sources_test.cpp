@@ -121,6 +121,22 @@ TEST_F(DataSources, BeginAgainWithTheSliceOfAFlush) {
   }
 }
 
+TEST_F(DataSources, PlayAStreamWithoutAnEndPastTheCache) {
+  for (const char* container : {"ts", "flv"}) {
+    const std::string file = film(container);
+    const std::string url =
+        serve("/live/1", {.file = file,
+                          .bytesPerSecond = std::filesystem::file_size(file) / 3,
+                          .ignoreRange = true,
+                          .chunked = true});
+    const int32_t id =
+        manager().AddDataSource(MVSchemeParser::encode(url, {{"ads", "0"}}).c_str(), nullptr);
+    EXPECT_EQ(TestInput(manager().GetDataSourceUrl(id)).Read().size(), 75u) << container;
+    manager().DelDataSource(id);
+  }
+  EXPECT_EQ(mServer.requests().size(), 4u);
+}
+
 TEST_F(DataSources, MayBeDeletedAtAnyMoment) {
   const std::string slice = EncodeMvsScheme(serve("/f.flv", {.file = film("flv")}), 0, 0, 0);
   const std::string text = "#PLSEXTM3U\n#EXTINF:3\n" + slice + "\n#EXTINF:3\n" + slice + "\n";

@@ -65,12 +65,14 @@ TEST_F(Hls, PlaysChunkedSegmentsAndAListBehindADataSource) {
   serve("/l1.ts", {.file = mFolder / "l1.ts", .ignoreRange = true, .chunked = true});
   EXPECT_EQ(TestInput(mServer.url("/l.m3u8")).Read().size(), 75u);
 
-  const std::string moved =
-      serve("/old/l.m3u8", {.headers = {"Location: " + mServer.url("/l.m3u8")}, .status = 302});
-  const int32_t id =
-      manager().AddDataSource(MVSchemeParser::encode(moved, {{"ads", "0"}}).c_str(), nullptr);
-  EXPECT_EQ(TestInput(manager().GetDataSourceUrl(id)).Read().size(), 75u);
-  manager().DelDataSource(id);
+  for (const char* path : {"/old/l.m3u8", "/watch/77"}) {
+    const std::string moved =
+        serve(path, {.headers = {"Location: " + mServer.url("/l.m3u8")}, .status = 302});
+    const int32_t id =
+        manager().AddDataSource(MVSchemeParser::encode(moved, {{"ads", "0"}}).c_str(), nullptr);
+    EXPECT_EQ(TestInput(manager().GetDataSourceUrl(id)).Read().size(), 75u) << path;
+    manager().DelDataSource(id);
+  }
 }
 
 TEST_F(Hls, TimesBareSoundByItsId3Tags) {
@@ -137,17 +139,28 @@ TEST_F(Hls, ASeekOverADiscontinuityInAListThatStillGrowsKeepsItsTimes) {
   }
 }
 
+support::HttpReply LiveWindow(int first, const std::string& end = "") {
+  std::string text = ListOf({}, "#EXT-X-MEDIA-SEQUENCE:" + std::to_string(first) + "\n", "");
+  for (int n = 0; n < 3; ++n) text += "#EXT-X-DISCONTINUITY\n#EXTINF:1,\ns.ts\n";
+  return {.body = text + end};
+}
+
 TEST_F(Hls, ALiveListMayBeGoneForAMoment) {
   make("-c copy -t 1 s.ts");
-  const auto list = [](int first, const std::string& end) {
-    std::string text = ListOf({}, "#EXT-X-MEDIA-SEQUENCE:" + std::to_string(first) + "\n", "");
-    for (int n = 0; n < 3; ++n) text += "#EXT-X-DISCONTINUITY\n#EXTINF:1,\ns.ts\n";
-    return support::HttpReply{.body = text + end};
-  };
   const support::HttpReply busy{.body = "busy", .status = 503}, nothing;
   TestInput input(
-      serveInTurn("/l.m3u8", {list(7, ""), busy, nothing, list(8, "#EXT-X-ENDLIST\n")}));
+      serveInTurn("/l.m3u8", {LiveWindow(7), busy, nothing, LiveWindow(8, "#EXT-X-ENDLIST\n")}));
   EXPECT_EQ(input.Read().size(), 4 * 25u);
+}
+
+TEST_F(Hls, FollowsALiveListWhoseAddressDoesNotTellIt) {
+  make("-c copy -t 1 s.ts");
+  const std::string channel =
+      serveInTurn("/get.php", {LiveWindow(7), LiveWindow(8), LiveWindow(9, "#EXT-X-ENDLIST\n")});
+  const std::string slice = MVSchemeParser::encode(channel + "?ch=4", {{"ads", "0"}});
+  const int32_t id = manager().AddDataSource(slice.c_str(), nullptr);
+  EXPECT_EQ(TestInput(manager().GetDataSourceUrl(id)).Read().size(), 5 * 25u);
+  manager().DelDataSource(id);
 }
 
 TEST_F(Hls, AnEncryptedFilmOutlastsItsServersOutage) {
@@ -156,7 +169,9 @@ TEST_F(Hls, AnEncryptedFilmOutlastsItsServersOutage) {
   make(kCut + "-hls_key_info_file key.info l.m3u8");
   const auto segment = mFolder / "l1.ts";
   const auto half = static_cast<int64_t>(file_size(segment)) / 2;
-  serveInTurn("/l1.ts", {{.status = 503}, {.file = segment, .cutAfter = half}, {.file = segment}});
+  const support::HttpReply away{.status = 503};
+  serveInTurn("/l1.ts",
+              {away, away, {.file = segment, .cutAfter = half}, away, away, {.file = segment}});
   EXPECT_EQ(TestInput(mServer.url("/l.m3u8")).Read().size(), 75u);
 }
 

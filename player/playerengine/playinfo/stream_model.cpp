@@ -3,6 +3,7 @@
 #include <QDir>
 
 #include <algorithm>
+#include <array>
 
 #include "sdk/values/safe_value.h"
 
@@ -73,7 +74,10 @@ bool isMembersQuality(const QString& quality) {
 }
 
 QString playableAddress(const QString& address, bool isLocalPlay) {
-  if (address.startsWith("http://") || address.startsWith("https://")) {
+  const auto hasScheme = [&address](const char* scheme) { return address.startsWith(scheme); };
+  // A stream that the viewer names is no path, but the service sends films over HTTP alone.
+  if (std::ranges::any_of(std::array{"http://", "https://"}, hasScheme) ||
+      (isLocalPlay && std::ranges::any_of(std::array{"rtmp://", "rtmpe://"}, hasScheme))) {
     // The native player takes its addresses as lines of a playlist.
     const auto isControl = [](QChar c) { return c.category() == QChar::Other_Control; };
     return std::ranges::any_of(address, isControl) ? QString() : address;

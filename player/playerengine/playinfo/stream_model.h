@@ -14,7 +14,7 @@ QString qualityOfStreamType(const QString& streamType);
 bool isMembersQuality(const QString& quality);
 
 // What a player may be given of an address from an answer: a web address as it is, and in a local
-// play also a file, by its absolute path. Otherwise null.
+// play also one of RTMP, and a file by its absolute path. Otherwise null.
 QString playableAddress(const QString& address, bool isLocalPlay);
 // A finite number of an answer that is not below 0; otherwise 0.
 double amountIn(const QVariant& node, const QString& key);

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <array>
+
+#include "media/streams/input/protocols.h"
+
+struct AVAES;
+
+namespace streams::hls {
+
+// The bytes of a segment that is encrypted with AES-128. FFmpeg's own protocol for this takes a
+// transfer that breaks off for the segment's end.
+class DecryptingInput : public URLContext {
+ public:
+  using Block = std::array<uint8_t, 16>;
+
+  DecryptingInput(std::unique_ptr<URLContext> source, const Block& key, const Block& iv);
+
+  int Read(std::span<uint8_t> buffer) override;
+
+ private:
+  struct Free {
+    void operator()(AVAES* cipher) const;
+  };
+
+  void Decrypt(bool isLast);
+
+  const std::unique_ptr<URLContext> mSource;
+  const std::unique_ptr<AVAES, Free> mCipher;
+  Block mIv;
+  std::vector<uint8_t> mEncrypted;
+  std::vector<uint8_t> mPlain;
+  bool mEnded = false;
+};
+
+}  // namespace streams::hls
