@@ -144,6 +144,15 @@ TEST_F(Consumers, ShowPicturesOnWhenTheSoundsTimeHasJumpedBack) {
   EXPECT_TRUE(waitUntil([&] { return ShownMs().size() == 3; }));
 }
 
+TEST_F(Consumers, DoNotWaitForAPictureWhoseTimeAloneLeadsFarAway) {
+  AddVideo();
+  stage.clock->Pause();
+  stage.observer->SyncTime(120 * kTicksPerMs);
+  stage.Send(SCmd(CMD_DIS_FIRSTSYNC));
+  for (const int64_t ms : {0, 2900, 40, 60'000, 80, 120}) FeedPicture(ms * kTicksPerMs);
+  EXPECT_TRUE(waitUntil([&] { return ShownMs() == std::vector<int64_t>{0, 0, 40, 40, 80, 120}; }));
+}
+
 TEST_F(Consumers, KeepSoundThatSetsInLateUntilItsTime) {
   constexpr int kRate = 48000;
   AddAudio();

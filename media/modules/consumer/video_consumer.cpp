@@ -190,8 +190,11 @@ void CModuleHALVideoConsumer::SyncCurrentBuffer() {
 
 bool CModuleHALVideoConsumer::HoldBackPicture() {
   const sp<CClockObserver> observer = GetClockObserver();
-  return observer && mCurBuffer.GetBufferType() == ETYPE_BUFFER_DATA && mRenderPos == kNoTarget &&
-         mpRateControl->HoldBack(observer->GetTime(), mCurBuffer.pts, mbMainConsumer);
+  if (!observer || mCurBuffer.GetBufferType() != ETYPE_BUFFER_DATA || mRenderPos != kNoTarget)
+    return false;
+  const int64_t newest = Query<IModuleDecoder>(mpUpModule.get())->GetNewestPts();
+  mCurBuffer.pts = mpRateControl->DueTime(mCurBuffer.pts, newest);
+  return mpRateControl->HoldBack(observer->GetTime(), mCurBuffer.pts, mbMainConsumer);
 }
 
 int32_t CModuleHALVideoConsumer::ProcessCurrentBuffer() {

@@ -83,6 +83,13 @@ TimeRateControl::Report TimeRateControl::GetReport(int64_t clockTime, int64_t fr
   return report;
 }
 
+int64_t TimeRateControl::DueTime(int64_t frameTime, int64_t later) const {
+  if (!mLastFrameTime || later < *mLastFrameTime) return frameTime;
+  const Microseconds step = TimeOf(av_sat_sub64(frameTime, *mLastFrameTime));
+  const bool leads = step >= kShortWait && frameTime > later;
+  return leads || step <= -kShortWait ? *mLastFrameTime : frameTime;
+}
+
 bool TimeRateControl::HoldBack(int64_t clockTime, int64_t frameTime, bool forced) {
   const Wait wait = WaitFor(clockTime, frameTime, forced);
   if (!wait.sparse || wait.time <= kMoment) return false;

@@ -42,6 +42,9 @@ class TimeRateControl {
   void Postpone(Microseconds time) { mLastDue += time; }
   // After a seek: the next frame does not follow the last.
   void Restart() { mLastFrameTime.reset(); }
+  // The time at which a frame is due. A wrong bit makes one lead far away, while `later`, the time
+  // of a frame behind it, goes on from the last: that one isn't waited for.
+  int64_t DueTime(int64_t frameTime, int64_t later) const;
   // Times are ticks. A forced frame follows the last by the difference of their times, whatever the
   // clock says; by one interval when that has jumped.
   Report GetReport(int64_t clockTime, int64_t frameTime, bool forced);

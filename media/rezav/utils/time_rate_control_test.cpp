@@ -106,6 +106,19 @@ TEST_F(RateControl, KeepsTheTimeOfASilentFilmWhateverEachFrameTakes) {
   }
 }
 
+TEST_F(RateControl, KnowsATimeThatLeadsAwayFromItsNeighbours) {
+  const struct {
+    int64_t last, time, later, due;  // in seconds
+  } cases[] = {{10, 70, 11, 10}, {10, 2, 11, 10}, {10, 70, 71, 70},
+               {10, 70, 70, 70}, {10, 70, 0, 70}, {10, 0, 1, 0}};
+  for (const auto& c : cases) {
+    control.GetReport(0, c.last * kTicksPerSecond, true);
+    EXPECT_EQ(control.DueTime(c.time * kTicksPerSecond, c.later * kTicksPerSecond),
+              c.due * kTicksPerSecond)
+        << c.time << " before " << c.later;
+  }
+}
+
 TEST_F(RateControl, ThinsFramesOutWhileBehindAndRelaxesWhileAhead) {
   EXPECT_EQ(RatioAfter(21, 30000), 0);
   EXPECT_EQ(RatioAfter(1, 30000), 4);
