@@ -358,6 +358,14 @@ TEST_P(ConsumersAtSpeed, StaySilentWhenTheFilmEndsLongAfterItsSound) {
   EXPECT_EQ(std::count(silence, played.end(), 0), played.end() - silence);
 }
 
+TEST_P(ConsumersAtSpeed, PlaySoundThatTheFilterHoldsAsAWhole) {
+  AddAudio();
+  FeedSound(2);
+  Begin();
+  ASSERT_TRUE(Reported(MSG_PLAYBACK_EOS));
+  EXPECT_GT(std::ssize(Heard()), kSamples / 4);
+}
+
 TEST_P(ConsumersAtSpeed, PlayForTheRightTimeAtTheSamePitch) {
   const sp<IModule> audio = AddAudio();
   const int chunks = 70 * GetParam();
