@@ -11,7 +11,9 @@ extern "C" {
 #include "common/osal/log_text.h"
 #include "common/osal/zud_log.h"
 #include "media/libnetcache/tools/mv_error.h"
+#include "media/rezav/base/seek_window.h"
 #include "media/rezav/config/config.h"
+#include "media/rezav/module/media_packet.h"
 #include "media/rezav/module/sourcer.h"
 #include "media/streams/catalog/stream_catalog.h"
 #include "media/streams/input/byte_stream.h"
@@ -138,9 +140,10 @@ CHalSourcerQueue::TrackSpan CHalSourcerFFMpegQueue::SpanOfTrack(MediaType type) 
                                                                   : mSpans[enabled.front()];
 }
 
-void CHalSourcerFFMpegQueue::FollowGrowth(bool follow) {
+int CHalSourcerFFMpegQueue::ReadPacket(AVPacket* packet) {
   const HlxFFmpegData* const extra = ZudFormatContextGetExtra(mpSource);
-  if (extra && extra->bytes) extra->bytes->FollowGrowth(follow);
+  const streams::ByteStream::GrowthFollower follower(extra ? extra->bytes.get() : nullptr);
+  return ZudReadFrame(mpSource, packet);
 }
 
 int32_t CHalSourcerFFMpegQueue::ReadSample() {
@@ -148,9 +151,7 @@ int32_t CHalSourcerFFMpegQueue::ReadSample() {
   if (mpEnv->GetSourceInterrupt()) return ME_FAILED;
   DiscardOtherVariants();
   sp<AVPacket> packet = NewPacket();
-  FollowGrowth(true);
-  int result = packet ? ZudReadFrame(mpSource, packet.get()) : AVERROR(ENOMEM);
-  FollowGrowth(false);
+  int result = packet ? ReadPacket(packet.get()) : AVERROR(ENOMEM);
   ZudLogPrint(LOG_VERBOSE, mTag, "av_read_frame ret(%d)", result);
   mSliceIndex = SliceIndex(mpSource);
   if (result >= 0) result = av_packet_make_refcounted(packet.get());
@@ -204,8 +205,8 @@ void CHalSourcerFFMpegQueue::QueuePacket(sp<AVPacket> packet) {
   sample.duration = std::clamp<int64_t>(
       av_rescale_q(packet->duration, timeBase, kMicroseconds) / 1000, 0, kLongestPacketMs);
   sample.size = packet->size;
-  const int32_t codecStream = ZudFormatContextGetExtra(mpSource)->codecStream;
-  sample.codecContext = CodecOf(*mpSource->streams[codecStream]);
+  const int32_t replaced = GetPacketOrigin(*packet).codecStream;
+  sample.codecContext = CodecOf(*mpSource->streams[replaced >= 0 ? replaced : identity]);
   sample.packet = std::move(packet);
   QueueSample(std::move(sample));
 }
