@@ -13,6 +13,7 @@ extern "C" {
 #include "media/modules/decoder/dolby_settings.h"
 #include "media/modules/decoder/stereo_mix.h"
 #include "media/rezav/base/codec_context.h"
+#include "media/rezav/base/seek_window.h"
 #include "media/rezav/config/config.h"
 #include "media/rezav/utils/codec_tables.h"
 #include "media/rezav/utils/component_utils.h"
@@ -25,7 +26,6 @@ constexpr CDecoderLoop::Role kRole{.className = "CModuleFFMpegAudioDecoder",
                                    .tag = kTag,
                                    .commandText = "CModuleFFMpegAudioDecoder::ProcessCmd",
                                    .wrongTypeLevel = LOG_ERROR};
-constexpr int64_t kMostBeforeTarget = 2 * kTicksPerSecond;
 constexpr int32_t kPipeDepth = 64;
 constexpr int32_t kLivePipeDepth = 6;
 constexpr int32_t kFirstLiveType = 2;
@@ -363,7 +363,7 @@ int64_t CModuleFFMpegAudioDecoder::CutBeforeTarget(AVFrame& frame, int64_t pts) 
   if (!mSeekTarget || frame.sample_rate <= 0) return 0;
   const int64_t early = av_sat_sub64(*mSeekTarget, pts);
   // The sourcer sends nothing from further before: there the time stamps have jumped.
-  const bool credible = early > 0 && early <= kMostBeforeTarget;
+  const bool credible = early > 0 && early <= kMaxSoundBeforeTarget;
   const int64_t samples = credible ? av_rescale(early, frame.sample_rate, kTicksPerSecond) : 0;
   if (samples < frame.nb_samples) mSeekTarget.reset();
   const int cut = static_cast<int>(std::min<int64_t>(samples, frame.nb_samples));

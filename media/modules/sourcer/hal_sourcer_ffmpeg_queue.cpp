@@ -24,7 +24,6 @@ namespace {
 constexpr std::chrono::milliseconds kRetryPause{1};
 constexpr AVRational kMicroseconds{1, AV_TIME_BASE};
 constexpr int64_t kLongestPacketMs = 3600000;
-constexpr int64_t kLateSetInUs = AV_TIME_BASE / 2;
 constexpr int32_t kReadFailedInfo = 40001;
 constexpr int32_t kSeekFailedInfo = 12010;
 constexpr int32_t kInvalidDataCode = 13000;
@@ -324,7 +323,8 @@ int CHalSourcerFFMpegQueue::SeekSoundBeforePictures(int64_t target) {
   const std::vector<int32_t> audio = mpOwner->GetEnabledIdentities(MEDIA_AUDIO);
   if (video.empty() || audio.empty()) return AVERROR(EINVAL);
   LearnBegin(video.front());
-  if (av_sat_sub64(SpanOfTrack(MEDIA_VIDEO).begin, target) < kLateSetInUs) return AVERROR(EINVAL);
+  const int64_t empty = av_sat_sub64(SpanOfTrack(MEDIA_VIDEO).begin, target);
+  if (MicrosToTicks(empty) < kEmptyAfterTarget) return AVERROR(EINVAL);
   const AVStream& sound = *mpSource->streams[audio.front()];
   return ZudSeekFrame(mpSource, sound.index, av_rescale_q(target, kMicroseconds, sound.time_base),
                       AVSEEK_FLAG_BACKWARD);
