@@ -17,6 +17,7 @@ class IdleDecoder : public CActiveDecoder {
   }
   VideoTrackInfo* GetCurVideoInfo() override { return &mVideo; }
   AudioTrackInfo* GetCurAudioInfo() override { return &mAudio; }
+  void NoteMade(const CGBuffer& buffer) { mNewestPts = buffer.pts; }
 
  private:
   const MediaType mType;
@@ -66,6 +67,7 @@ sp<IModule> OutputStage::Add(const SModuleRegEntry& entry, MediaType type, ZudRa
   ModuleRequest request{.owner = this, .config = mpConfig, .mediaType = type};
   request.upstream = CreateModule<IdleDecoder>(request);
   Query<IModuleDecoder>(request.upstream.get())->GetCurVideoInfo()->codec.frameRate = frameRate;
+  mDecoders[type] = request.upstream;
   mpManagerModules->AddModule(this, request.upstream);
   mpManagerModules->BindModuleOutputPipe(request.upstream.get(), type);
   mPipes[type] = mpManagerPipes->GetModuleOutputPipe(request.upstream.get(), type);
@@ -83,6 +85,8 @@ sp<IModule> OutputStage::Add(const SModuleRegEntry& entry, MediaType type, ZudRa
 
 void OutputStage::Feed(CGBuffer buffer) {
   const sp<IPipe> pipe = mPipes.at(buffer.GetMediaType());
+  if (buffer.GetBufferType() == ETYPE_BUFFER_DATA)
+    dynamic_cast<IdleDecoder&>(*mDecoders.at(buffer.GetMediaType())).NoteMade(buffer);
   pipe->PostToPipe(std::move(buffer), true);
 }
 
@@ -94,6 +98,7 @@ void OutputStage::Stop() {
   Send(SCmd(CMD_MODULE_STOP));
   DoRemoveModules();
   mConsumers.clear();
+  mDecoders.clear();
 }
 
 int32_t OutputStage::MsgProc(SMsg& msg) {

@@ -57,6 +57,7 @@ class OutputStage : public CActiveFilter, public IEngineMsgSink {
   static void Render(void* stage, int event, void* record);
 
   std::map<MediaType, sp<IPipe>> mPipes;
+  std::map<MediaType, sp<IModule>> mDecoders;
   std::vector<sp<IModule>> mConsumers;
 
   mutable std::mutex mLock;  // guards the rest

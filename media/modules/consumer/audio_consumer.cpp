@@ -30,6 +30,7 @@ constexpr int32_t kInfoHalRecreated = 15400;
 constexpr int32_t kInfoHalRefused = 15401;
 constexpr int32_t kThreadPriority = -15;
 constexpr int kDrainTries = 200;  // each waits a moment for room in the device
+constexpr int64_t kHeldMs = 100;  // sound in the processor, before the device has got any
 
 SMsg PlaylistMessage(const char* item, int32_t index) {
   SMsg state(MSG_DATASOURCE_STATE);
@@ -197,7 +198,7 @@ void CModuleHALAudioConsumer::DrainProcessor(IOutputHAL& hal) {
   CGBuffer rest = TakeHeldSound();
   const AVFrame* frame = rest.GetContent<AVFrame>();
   // Sound that ends seconds before the film does is over by now: its rest would be heard as a tick.
-  const bool silent = SteadyMs() - mLastOutputMs > hal.GetLatency();
+  const bool silent = SteadyMs() - mLastOutputMs > std::max(hal.GetLatency(), kHeldMs);
   if (silent || !frame || frame->nb_samples == 0) return;
   rest.SetMarker(true);  // processed already
   for (int tries = 0; tries < kDrainTries && hal.OutputBuffer(rest) == ME_MORE;) ++tries;

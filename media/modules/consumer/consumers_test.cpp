@@ -144,6 +144,15 @@ TEST_F(Consumers, ShowPicturesOnWhenTheSoundsTimeHasJumpedBack) {
   EXPECT_TRUE(waitUntil([&] { return ShownMs().size() == 3; }));
 }
 
+TEST_F(Consumers, DoNotWaitForAPictureWhoseTimeAloneLeadsFarAway) {
+  AddVideo();
+  stage.clock->Pause();
+  stage.observer->SyncTime(120 * kTicksPerMs);
+  stage.Send(SCmd(CMD_DIS_FIRSTSYNC));
+  for (const int64_t ms : {0, 2900, 40, 60'000, 80, 120}) FeedPicture(ms * kTicksPerMs);
+  EXPECT_TRUE(waitUntil([&] { return ShownMs() == std::vector<int64_t>{0, 0, 40, 40, 80, 120}; }));
+}
+
 TEST_F(Consumers, KeepSoundThatSetsInLateUntilItsTime) {
   constexpr int kRate = 48000;
   AddAudio();
@@ -347,6 +356,14 @@ TEST_P(ConsumersAtSpeed, StaySilentWhenTheFilmEndsLongAfterItsSound) {
   const auto first = std::ranges::find_if(played, [](int16_t sample) { return sample != 0; });
   const auto silence = std::search_n(first, played.end(), Tone().rate / 10, 0);
   EXPECT_EQ(std::count(silence, played.end(), 0), played.end() - silence);
+}
+
+TEST_P(ConsumersAtSpeed, PlaySoundThatTheFilterHoldsAsAWhole) {
+  AddAudio();
+  FeedSound(2);
+  Begin();
+  ASSERT_TRUE(Reported(MSG_PLAYBACK_EOS));
+  EXPECT_GT(std::ssize(Heard()), kSamples / 4);
 }
 
 TEST_P(ConsumersAtSpeed, PlayForTheRightTimeAtTheSamePitch) {

@@ -35,8 +35,6 @@ constexpr int kMaxSpeedTerm = 1000;
 // For a film that tells none: without a rate, no picture would wait for its time.
 constexpr ZudRational kAssumedFrameRate{25, 1};
 constexpr int32_t kDropMaskRenderAll = 2;
-// A picture that comes so long after the target of a seek is not yet due.
-constexpr int64_t kLateBeginning = 300 * kTicksPerMs;
 }  // namespace
 
 const SModuleRegEntry CModuleHALVideoConsumer::kEntry{kName, CreateModule<CModuleHALVideoConsumer>,
@@ -112,7 +110,7 @@ void CModuleHALVideoConsumer::PerformFirstSync() {
             "mCurBuffer.GetBufferType() == ETYPE_BUFFER_DATA");
   int64_t pts = mCurBuffer.pts;
   const int64_t target = mRenderPos;
-  const bool late = target != kNoTarget && av_sat_sub64(pts, target) > kLateBeginning;
+  const bool late = target != kNoTarget && av_sat_sub64(pts, target) > kLateAfterTarget;
   if (late && !mbMainConsumer && ShowLastBeforeTarget()) {
     pts = target;  // the next picture stays in hand
   } else {
@@ -155,7 +153,7 @@ bool CModuleHALVideoConsumer::PassesAccurateSeek(int64_t pts) {
                 target);
     return false;
   }
-  if (past > kLateBeginning && !mbMainConsumer) AwaitClock();
+  if (past > kLateAfterTarget && !mbMainConsumer) AwaitClock();
   NotifyInfoCode(kInfoAccurateSeekDone);
   ZudLogPrint(LOG_VERBOSE, kTag, "VideoConsumer accurate seek start pos(%ld), target(%ld)!", pts,
               target);
@@ -190,8 +188,11 @@ void CModuleHALVideoConsumer::SyncCurrentBuffer() {
 
 bool CModuleHALVideoConsumer::HoldBackPicture() {
   const sp<CClockObserver> observer = GetClockObserver();
-  return observer && mCurBuffer.GetBufferType() == ETYPE_BUFFER_DATA && mRenderPos == kNoTarget &&
-         mpRateControl->HoldBack(observer->GetTime(), mCurBuffer.pts, mbMainConsumer);
+  if (!observer || mCurBuffer.GetBufferType() != ETYPE_BUFFER_DATA || mRenderPos != kNoTarget)
+    return false;
+  const int64_t newest = Query<IModuleDecoder>(mpUpModule.get())->GetNewestPts();
+  mCurBuffer.pts = mpRateControl->DueTime(mCurBuffer.pts, newest);
+  return mpRateControl->HoldBack(observer->GetTime(), mCurBuffer.pts, mbMainConsumer);
 }
 
 int32_t CModuleHALVideoConsumer::ProcessCurrentBuffer() {

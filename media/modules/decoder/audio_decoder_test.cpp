@@ -32,11 +32,15 @@ TEST(AudioDecoder, DeliversEverySampleAlsoOfCodecsWithoutAFrameworkType) {
   const struct {
     MediaOptions sound;
     const char* format;
-  } cases[] = {
-      {Sound("aac", "mp4"), "f32le"},       {Sound("libmp3lame", "avi"), "f32le"},
-      {Sound("libopus", "webm"), "f32le"},  {Sound("libvorbis", "webm"), "f32le"},
-      {Sound("ac3", "ts"), "f32le"},        {Sound("alac", "mov"), "s32le"},
-      {Sound("pcm_s24le", "mov"), "s32le"}, {Sound("adpcm_swf", "flv", "-ar 44100"), "s16le"}};
+  } cases[] = {{Sound("aac", "mp4"), "f32le"},
+               {Sound("libmp3lame", "avi"), "f32le"},
+               {Sound("libopus", "webm"), "f32le"},
+               {Sound("libvorbis", "webm"), "f32le"},
+               {Sound("ac3", "ts"), "f32le"},
+               {Sound("alac", "mov"), "s32le"},
+               {Sound("pcm_s24le", "mov"), "s32le"},
+               {Sound("wmav2", "asf"), "f32le"},
+               {Sound("adpcm_swf", "flv", "-ar 44100"), "s16le"}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.sound.audio);
     DecoderRig rig(c.sound);
@@ -47,6 +51,23 @@ TEST(AudioDecoder, DeliversEverySampleAlsoOfCodecsWithoutAFrameworkType) {
     EXPECT_TRUE(Samples(rig.TakeUntilEnd()) == rig.Reference(std::string("-f ") + c.format));
     EXPECT_EQ(rig.last.parameter, -5);
     EXPECT_FALSE(rig.Messages(MSG_AUDIO_DRAINED).empty());
+  }
+}
+
+TEST(AudioDecoder, MixesChannelsWithoutLoudspeakersForTwo) {
+  const MediaOptions films[] = {
+      Sound("libopus", "webm", "-af 'pan=4c|c0=c0|c1=c0' -mapping_family 2"),  // ambisonic
+      Sound("pcm_s16le", "mkv", "-af asplit=10,amerge=inputs=10"),
+      Sound("pcm_s16le", "wav", "-af asplit=10,amerge=inputs=10")};  // told half a layout
+  for (const MediaOptions& film : films) {
+    SCOPED_TRACE(film.more + film.container);
+    DecoderRig rig(film);
+    ASSERT_TRUE(rig.Start(kDecoder));
+    const std::vector<CGBuffer> frames = rig.Decode(rig.sourcer->packets);
+    ASSERT_FALSE(frames.empty());
+    EXPECT_EQ(FrameOf(frames[0]).ch_layout.nb_channels, 2);
+    const std::string left = Samples(frames);
+    EXPECT_GT(std::ranges::count_if(left, [](char byte) { return byte != 0; }), 10000);
   }
 }
 

@@ -183,7 +183,7 @@ CGBuffer CDecoderLoop::MakeFrameBuffer(sp<AVFrame> frame, MediaType type, int64_
   buffer.SetSource(this);
   buffer.SetBufferType(ETYPE_BUFFER_DATA);
   buffer.SetMediaType(type);
-  buffer.pts = pts;
+  buffer.pts = mNewestPts = pts;
   return buffer;
 }
 

@@ -11,7 +11,9 @@ extern "C" {
 #include "common/osal/zud_log.h"
 #include "media/modules/decoder/decoders.h"
 #include "media/modules/decoder/dolby_settings.h"
+#include "media/modules/decoder/stereo_mix.h"
 #include "media/rezav/base/codec_context.h"
+#include "media/rezav/base/seek_window.h"
 #include "media/rezav/config/config.h"
 #include "media/rezav/utils/codec_tables.h"
 #include "media/rezav/utils/component_utils.h"
@@ -24,7 +26,6 @@ constexpr CDecoderLoop::Role kRole{.className = "CModuleFFMpegAudioDecoder",
                                    .tag = kTag,
                                    .commandText = "CModuleFFMpegAudioDecoder::ProcessCmd",
                                    .wrongTypeLevel = LOG_ERROR};
-constexpr int64_t kMostBeforeTarget = 2 * kTicksPerSecond;
 constexpr int32_t kPipeDepth = 64;
 constexpr int32_t kLivePipeDepth = 6;
 constexpr int32_t kFirstLiveType = 2;
@@ -258,7 +259,10 @@ void CModuleFFMpegAudioDecoder::FlushCodec() { avcodec_flush_buffers(mpCodec.get
 
 int32_t CModuleFFMpegAudioDecoder::ProcessBuffer() {
   if (!HasCurrentBuffer()) return ME_OK;
-  if (mCurBuffer.GetBufferType() == ETYPE_BUFFER_EOS) return PostEndOfStream(mCurBuffer.parameter);
+  if (mCurBuffer.GetBufferType() == ETYPE_BUFFER_EOS) {
+    PostHeldSound();
+    return PostEndOfStream(mCurBuffer.parameter);
+  }
   ++mTakenPackets;
   const bool decoded = DecodeAudio2() == ME_OK;
   ReturnCurrentBuffer(mpCurInPipe);
@@ -310,8 +314,20 @@ int32_t CModuleFFMpegAudioDecoder::DecodeAudio2() {
   return ME_FAILED;
 }
 
+void CModuleFFMpegAudioDecoder::PostHeldSound() {
+  const sp<AVPacket> none = NewPacket();
+  if (!none) return;
+  std::vector<sp<AVFrame>> frames;
+  for (sp<AVFrame> frame = NewFrame(); frame && DrainFrame(*mpCodec, *frame) >= 0;
+       frame = NewFrame())
+    frames.push_back(std::move(frame));
+  for (sp<AVFrame>& frame : SplitLongFrames(frames)) PostFrame(std::move(frame), *none, false);
+  FlushCodec();  // a drained decoder takes no packets before
+}
+
 int32_t CModuleFFMpegAudioDecoder::PostFrame(sp<AVFrame> frame, const AVPacket& packet,
                                              bool firstOfPacket) {
+  MixToStereo(*frame);
   mCurPts = mNextPts + CutBeforeTarget(*frame, mNextPts);
   mNextPts = av_sat_add64(mCurPts, AudioFrameDuration90k(frame.get()));
   mLastSampleCount = frame->nb_samples;
@@ -347,7 +363,7 @@ int64_t CModuleFFMpegAudioDecoder::CutBeforeTarget(AVFrame& frame, int64_t pts) 
   if (!mSeekTarget || frame.sample_rate <= 0) return 0;
   const int64_t early = av_sat_sub64(*mSeekTarget, pts);
   // The sourcer sends nothing from further before: there the time stamps have jumped.
-  const bool credible = early > 0 && early <= kMostBeforeTarget;
+  const bool credible = early > 0 && early <= kMaxSoundBeforeTarget;
   const int64_t samples = credible ? av_rescale(early, frame.sample_rate, kTicksPerSecond) : 0;
   if (samples < frame.nb_samples) mSeekTarget.reset();
   const int cut = static_cast<int>(std::min<int64_t>(samples, frame.nb_samples));

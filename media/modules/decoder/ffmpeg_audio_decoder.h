@@ -34,6 +34,8 @@ class CModuleFFMpegAudioDecoder : public CDecoderLoop {
   void TakeNewParameters();
   // Changes to the codec that the current packet names.
   void FollowCodec();
+  // At the end of a stream: what the codec has held back.
+  void PostHeldSound();
   int32_t PostFrame(sp<AVFrame> frame, const AVPacket& packet, bool firstOfPacket);
   // Cuts off what lies before the target of an accurate seek, which may be the whole frame. Returns
   // the length of that, in ticks.

@@ -158,7 +158,7 @@ int32_t CModuleFFMpegVideoDecoder::ConstructFFMpeg() {
   mpCodec = std::move(context);
   mCodecId = codecId;
   mpVideoInfo->dec_process.context = mpCodec.get();
-  mWarmFrom = mDecodedFrames + kPicturesUnderWay;
+  mHaste.BeginCodec(mDecodedFrames);
   return ME_OK;
 }
 
@@ -233,9 +233,7 @@ int32_t CModuleFFMpegVideoDecoder::ForceStop() {
 
 void CModuleFFMpegVideoDecoder::FlushCodec() {
   avcodec_flush_buffers(mpCodec.get());
-  mpCodec->skip_frame = AVDISCARD_DEFAULT;
-  mLateTicks = 0;
-  mbAwaitsKeyFrame = false;
+  mHaste.Flush();
   mFramesHeld = 0;
   mDrainTime = {};
   mLastPts = -1;

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <vector>
 
+#include "media/modules/decoder/decoding_haste.h"
 #include "media/modules/decoder/lateness_control.h"
 #include "media/modules/decoder/pts_chooser.h"
 #include "media/modules/decoder/video_decoder.h"
@@ -19,7 +20,6 @@ class CModuleFFMpegVideoDecoder : public CVideoDecoder {
 
  private:
   using Clock = std::chrono::steady_clock;
-  static constexpr int32_t kPicturesUnderWay = 10;  // at most, from here to the screen
 
   int32_t SetupContext();
   int32_t ParserHeaders();
@@ -52,10 +52,11 @@ class CModuleFFMpegVideoDecoder : public CVideoDecoder {
   // They take much memory, so they go with the next sequence of pictures; what they still hold is
   // added to `frames`.
   int32_t BeginHurry();
-  void HurryToTarget(const AVPacket& packet, std::vector<sp<AVFrame>>& frames);
+  void EndHurry(const AVPacket& packet, std::vector<sp<AVFrame>>& frames);
+  bool LeadsUpToTarget() const;
+  DecodingHaste::Wanted ChooseWanted(const AVPacket& packet);
+  // True for a packet to pass over, because decoding takes longer than the film.
   bool SkipsPacket(const AVPacket& packet);
-  // True for a packet to pass over, so that the pictures catch up with the clock.
-  bool CatchesUp(const AVPacket& packet);
   bool CanDropFrame(const AVPacket& packet) const;
   // True when no picture from here on needs one before; false where that isn't known.
   bool BeginsAnew(const AVPacket& packet) const;
@@ -75,14 +76,10 @@ class CModuleFFMpegVideoDecoder : public CVideoDecoder {
   int64_t mLastPts = -1;  // of the last picture
   int64_t mSeekTarget = 0;
   bool mbHurries = false;
-  bool mbSkipsUnneeded = false;
+  DecodingHaste mHaste{mLateTicks};
 
   int32_t mRetryCount = 0;  // packets that failed since the last picture
   int32_t mFramesHeld = 0;
-  bool mbAwaitsKeyFrame = false;
-  int32_t mNextJump = 0;  // until so many are decoded, lateness tells of the time before the last
-  // A codec's first pictures are late because their memory is new. That passes by itself.
-  int32_t mWarmFrom = 0;         // once so many are decoded
   Clock::duration mDrainTime{};  // without the waits for room, or for the end of a pause
 
   Clock::time_point mStartTime;

@@ -25,9 +25,6 @@ constexpr int32_t kMaxFailures = 8;
 constexpr int32_t kInfoKeepsFailing = 13100;
 constexpr int32_t kInfoDroppedFrames = 1008;
 constexpr int32_t kNeverDropInDecoder = 1;  // in the drop-component mask
-constexpr int64_t kLateTicks = kTicksPerSecond / 10;
-constexpr int64_t kVeryLateTicks = 2 * kTicksPerSecond;
-constexpr int64_t kClockJumpTicks = 10 * kTicksPerSecond;  // no machine falls that far behind
 constexpr int32_t kIdrSlice = 5;
 constexpr auto kDrainPause = 6ms;
 constexpr auto kDrainLimit = 600ms;
@@ -68,11 +65,15 @@ int32_t CModuleFFMpegVideoDecoder::DecodeVideo(std::vector<CGBuffer>& pictures) 
   ZudLogPrint(LOG_VERBOSE, kTag, "Decoder get data(%p):%d,%d,%d,%d====size:%d\n",
               static_cast<void*>(packet->data), head[0], head[1], head[2], head[3], packet->size);
   FollowCodec();
-  if (SkipsPacket(*packet)) return ME_MORE;
+  const DecodingHaste::Wanted wanted = ChooseWanted(*packet);
+  if (wanted == DecodingHaste::NO_PICTURES || SkipsPacket(*packet)) return ME_MORE;
 
   std::vector<sp<AVFrame>> frames;
   const int64_t start = SteadyUs();
-  HurryToTarget(*packet, frames);
+  EndHurry(*packet, frames);
+  // Each thread takes the choice over with its packet.
+  mpCodec->skip_frame =
+      wanted == DecodingHaste::NEEDED_BY_OTHERS ? AVDISCARD_NONREF : AVDISCARD_DEFAULT;
   const int error = DecodePacket(*mpCodec, *packet, frames);
   const int64_t end = SteadyUs();
   mTotalDecodeUs += end - start;
@@ -92,7 +93,7 @@ int32_t CModuleFFMpegVideoDecoder::DecodeVideo(std::vector<CGBuffer>& pictures) 
     ZudLogPrint(LOG_VERBOSE, kTag, "MoniterFrameFinished cur decode cost%ldus.",
                 mLateness.GetCurrentCost());
     mLateness.MoniterFrameFinished(end);
-    if (mDecodedFrames < mWarmFrom) mLateness.Reset();
+    if (!mHaste.IsSettled(mDecodedFrames)) mLateness.Reset();
     const int64_t pts = ChoosePts(*frame);
     pictures.push_back(MakePicture(std::move(frame), pts, ""));
     ++mDecodedFrames;
@@ -162,27 +163,30 @@ int32_t CModuleFFMpegVideoDecoder::BeginHurry() {
   return ConstructFFMpeg();
 }
 
-void CModuleFFMpegVideoDecoder::HurryToTarget(const AVPacket& packet,
-                                              std::vector<sp<AVFrame>>& frames) {
-  if (!mbHurries) return;
+bool CModuleFFMpegVideoDecoder::LeadsUpToTarget() const {
   const int64_t pts = mCurBuffer.pts;
-  const bool unseen = pts != AV_NOPTS_VALUE && pts < mSeekTarget - kMaxBeforeTarget;
-  // Each thread takes the choice over with its packet.
-  if (unseen) mpCodec->skip_frame = AVDISCARD_NONREF;
-  if (std::exchange(mbSkipsUnneeded, unseen) && !unseen) {
-    mpCodec->skip_frame = AVDISCARD_DEFAULT;
-    mLateness.Reset();  // nothing is late yet, however long the way took
-  }
-  if (unseen || !BeginsAnew(packet)) return;
+  return mbHurries && pts != AV_NOPTS_VALUE && pts < mSeekTarget - kMaxBeforeTarget;
+}
 
+void CModuleFFMpegVideoDecoder::EndHurry(const AVPacket& packet, std::vector<sp<AVFrame>>& frames) {
+  if (!mbHurries || LeadsUpToTarget() || !BeginsAnew(packet)) return;
   for (sp<AVFrame> frame = NewFrame(); DrainFrame(*mpCodec, *frame) >= 0; frame = NewFrame())
     frames.push_back(std::move(frame));
   mbHurries = false;
   ConstructFFMpeg();
 }
 
+DecodingHaste::Wanted CModuleFFMpegVideoDecoder::ChooseWanted(const AVPacket& packet) {
+  // Without packets that wait, the source is late, and not the decoder.
+  const bool mayLeaveOut = mpCurInPipe->GetPipeDataCount() > 0 &&
+                           (ZudLogGetConfig().dropComponent & kNeverDropInDecoder) == 0;
+  return mHaste.Choose({.key = (packet.flags & AV_PKT_FLAG_KEY) != 0,
+                        .leadsUp = LeadsUpToTarget(),
+                        .mayLeaveOut = mayLeaveOut,
+                        .decoded = mDecodedFrames});
+}
+
 bool CModuleFFMpegVideoDecoder::SkipsPacket(const AVPacket& packet) {
-  if (CatchesUp(packet)) return true;
   if (!mLateness.IsDropCandidate()) return false;
   const bool skip = CanDropFrame(packet);
   if (const auto candidates = mLateness.NoteCandidate(skip, mFrameCount, SteadyUs())) {
@@ -192,26 +196,6 @@ bool CModuleFFMpegVideoDecoder::SkipsPacket(const AVPacket& packet) {
     NotifyEngine(std::move(report));
   }
   return skip;
-}
-
-bool CModuleFFMpegVideoDecoder::CatchesUp(const AVPacket& packet) {
-  const bool key = (packet.flags & AV_PKT_FLAG_KEY) != 0;
-  if (key) mbAwaitsKeyFrame = false;
-  if (mbAwaitsKeyFrame) return true;
-
-  const int64_t late = mLateTicks;
-  if (late <= 0) mpCodec->skip_frame = AVDISCARD_DEFAULT;
-  // Without packets that wait, the source is late, and not the decoder.
-  if (late < kLateTicks || late > kClockJumpTicks || mpCurInPipe->GetPipeDataCount() == 0 ||
-      (ZudLogGetConfig().dropComponent & kNeverDropInDecoder) != 0)
-    return false;
-  if (late < kVeryLateTicks && mDecodedFrames < mWarmFrom) return false;
-  mpCodec->skip_frame = AVDISCARD_NONREF;
-  if (late < kVeryLateTicks || key || mDecodedFrames < mNextJump) return false;
-  // Also the pictures on which others depend take too long.
-  mNextJump = mDecodedFrames + kPicturesUnderWay;
-  mLateTicks = 0;
-  return mbAwaitsKeyFrame = true;
 }
 
 bool CModuleFFMpegVideoDecoder::CanDropFrame(const AVPacket& packet) const {

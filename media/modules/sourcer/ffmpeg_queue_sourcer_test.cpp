@@ -6,6 +6,7 @@ extern "C" {
 #include <fstream>
 
 #include "common/osal/clock_time.h"
+#include "common/osal/whole_file.h"
 #include "media/modules/sourcer/source_values.h"
 #include "media/modules/sourcer/test_rig.h"
 #include "tests/support/http_server.h"
@@ -109,6 +110,22 @@ TEST(FFmpegSourcer, TellsTheShapeOfPicturesThatOnlyTheContainerKnows) {
                                   .more = "-deadline realtime -aspect 4:3"})));
   EXPECT_EQ(rig.Ask("display aspect ratio", "width"), 4);
   EXPECT_EQ(rig.Ask("display aspect ratio", "height"), 3);
+}
+
+TEST(FFmpegSourcer, LeavesOutSoundThatItsDecoderRefuses) {
+  std::string film = ReadWholeFile(mediaFile({.seconds = 2})).value();
+  const std::string_view lengthOfSettings("\x05\x80\x80\x80\x05");
+  const size_t settings = film.find(lengthOfSettings);
+  ASSERT_NE(settings, std::string::npos);
+  film.replace(settings + lengthOfSettings.size(), 2, "\xf9\x46");  // xHE-AAC, at 48 kHz
+  const support::TempFolder folder;
+  ASSERT_TRUE(WriteWholeFile(folder / "film.mp4", film));
+  SourcerRig rig;
+  ASSERT_TRUE(rig.Open(folder / "film.mp4"));
+  rig.Run();
+  const auto taken = rig.TakeAll();
+  ASSERT_EQ(taken.size(), 1u);
+  EXPECT_EQ(taken[0].size(), 50u + 1);
 }
 
 TEST(FFmpegSourcer, PlaysSoundAloneAndSeeksAccuratelyInIt) {

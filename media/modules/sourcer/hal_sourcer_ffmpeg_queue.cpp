@@ -11,7 +11,9 @@ extern "C" {
 #include "common/osal/log_text.h"
 #include "common/osal/zud_log.h"
 #include "media/libnetcache/tools/mv_error.h"
+#include "media/rezav/base/seek_window.h"
 #include "media/rezav/config/config.h"
+#include "media/rezav/module/media_packet.h"
 #include "media/rezav/module/sourcer.h"
 #include "media/streams/catalog/stream_catalog.h"
 #include "media/streams/input/byte_stream.h"
@@ -22,7 +24,6 @@ namespace {
 constexpr std::chrono::milliseconds kRetryPause{1};
 constexpr AVRational kMicroseconds{1, AV_TIME_BASE};
 constexpr int64_t kLongestPacketMs = 3600000;
-constexpr int64_t kLateSetInUs = AV_TIME_BASE / 2;
 constexpr int32_t kReadFailedInfo = 40001;
 constexpr int32_t kSeekFailedInfo = 12010;
 constexpr int32_t kInvalidDataCode = 13000;
@@ -138,9 +139,10 @@ CHalSourcerQueue::TrackSpan CHalSourcerFFMpegQueue::SpanOfTrack(MediaType type) 
                                                                   : mSpans[enabled.front()];
 }
 
-void CHalSourcerFFMpegQueue::FollowGrowth(bool follow) {
+int CHalSourcerFFMpegQueue::ReadPacket(AVPacket* packet) {
   const HlxFFmpegData* const extra = ZudFormatContextGetExtra(mpSource);
-  if (extra && extra->bytes) extra->bytes->FollowGrowth(follow);
+  const streams::ByteStream::GrowthFollower follower(extra ? extra->bytes.get() : nullptr);
+  return ZudReadFrame(mpSource, packet);
 }
 
 int32_t CHalSourcerFFMpegQueue::ReadSample() {
@@ -148,9 +150,7 @@ int32_t CHalSourcerFFMpegQueue::ReadSample() {
   if (mpEnv->GetSourceInterrupt()) return ME_FAILED;
   DiscardOtherVariants();
   sp<AVPacket> packet = NewPacket();
-  FollowGrowth(true);
-  int result = packet ? ZudReadFrame(mpSource, packet.get()) : AVERROR(ENOMEM);
-  FollowGrowth(false);
+  int result = packet ? ReadPacket(packet.get()) : AVERROR(ENOMEM);
   ZudLogPrint(LOG_VERBOSE, mTag, "av_read_frame ret(%d)", result);
   mSliceIndex = SliceIndex(mpSource);
   if (result >= 0) result = av_packet_make_refcounted(packet.get());
@@ -204,8 +204,8 @@ void CHalSourcerFFMpegQueue::QueuePacket(sp<AVPacket> packet) {
   sample.duration = std::clamp<int64_t>(
       av_rescale_q(packet->duration, timeBase, kMicroseconds) / 1000, 0, kLongestPacketMs);
   sample.size = packet->size;
-  const int32_t codecStream = ZudFormatContextGetExtra(mpSource)->codecStream;
-  sample.codecContext = CodecOf(*mpSource->streams[codecStream]);
+  const int32_t replaced = GetPacketOrigin(*packet).codecStream;
+  sample.codecContext = CodecOf(*mpSource->streams[replaced >= 0 ? replaced : identity]);
   sample.packet = std::move(packet);
   QueueSample(std::move(sample));
 }
@@ -323,7 +323,8 @@ int CHalSourcerFFMpegQueue::SeekSoundBeforePictures(int64_t target) {
   const std::vector<int32_t> audio = mpOwner->GetEnabledIdentities(MEDIA_AUDIO);
   if (video.empty() || audio.empty()) return AVERROR(EINVAL);
   LearnBegin(video.front());
-  if (av_sat_sub64(SpanOfTrack(MEDIA_VIDEO).begin, target) < kLateSetInUs) return AVERROR(EINVAL);
+  const int64_t empty = av_sat_sub64(SpanOfTrack(MEDIA_VIDEO).begin, target);
+  if (MicrosToTicks(empty) < kEmptyAfterTarget) return AVERROR(EINVAL);
   const AVStream& sound = *mpSource->streams[audio.front()];
   return ZudSeekFrame(mpSource, sound.index, av_rescale_q(target, kMicroseconds, sound.time_base),
                       AVSEEK_FLAG_BACKWARD);

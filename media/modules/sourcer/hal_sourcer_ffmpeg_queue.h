@@ -33,7 +33,7 @@ class CHalSourcerFFMpegQueue : public CHalSourcerQueue {
   TrackSpan SpanOfTrack(MediaType type) const override;
 
   static TrackSpan SpanOf(const AVStream& stream);
-  void FollowGrowth(bool follow);
+  int ReadPacket(AVPacket* packet);
   void DiscardOtherVariants();
   void QueuePacket(sp<AVPacket> packet);
   sp<AVCodecContext> CodecOf(const AVStream& stream);

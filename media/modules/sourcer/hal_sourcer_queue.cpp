@@ -12,6 +12,7 @@ extern "C" {
 #include "common/osal/zud_log.h"
 #include "media/component/actions/manager_actions.h"
 #include "media/libnetcache/tools/mv_callbacks.h"
+#include "media/rezav/base/seek_window.h"
 #include "media/rezav/config/config.h"
 #include "media/rezav/module/media_packet.h"
 #include "media/rezav/module/sourcer.h"
@@ -23,7 +24,6 @@ constexpr const char* kLimitSpeed = "limitspeed";
 // A reader that waits for a stalled server must not hold up the seek or stop that would free it.
 constexpr std::chrono::milliseconds kPauseWait{100};
 constexpr int64_t kOvertakingUs = 500000;
-constexpr int64_t kNearUs = 500000;
 constexpr int64_t kFarApartUs = 10000000;  // no film has sound so far from its pictures
 constexpr int64_t kLastSoundUs = 100000;
 }  // namespace
@@ -333,7 +333,7 @@ bool CHalSourcerQueue::MayOvertake(const QueuedSample& sample, const FullTracks&
 bool CHalSourcerQueue::HasNothingNear(MediaType type, int64_t pts) {
   const std::scoped_lock lock(mMutex);
   if (mSeek.waiting > 0) return false;
-  const int64_t near = av_sat_add64(pts, kNearUs);
+  const int64_t near = av_sat_add64(pts, kEmptyAfterTarget * 1000 / kTicksPerMs);
   const TrackSpan span = SpanOfTrack(type);
   if (span.begin > near) return true;
   if (mHandedOut.contains(type)) return false;

@@ -29,14 +29,14 @@ constexpr int64_t kLittleSoundUs = 100000;  // that may be missing after a seek
 constexpr int64_t kEarlyMs = kMaxBeforeTarget / kTicksPerMs;
 constexpr int64_t kLongSoundMs = 100;
 constexpr int64_t kUntoldSoundMs = 1000;
-constexpr int64_t kLongestSoundMs = 2000;  // what lasts longer stands before a gap
+constexpr int64_t kLongestSoundMs = kMaxSoundBeforeTarget / kTicksPerMs;
+static_assert(kUntoldSoundMs <= kLongestSoundMs);
 
 const char* TrackName(const QueuedSample& sample) {
   return sample.type == MEDIA_VIDEO ? "video" : "audio";
 }
 
-// How long before the target a sample may begin. Some codecs pack a second of sound, which would be
-// missed if it were left out, and not all tell so. The decoder cuts off what is early.
+// How long before the target a sample may begin. Not all codecs tell how much sound they pack.
 int64_t EarlyMs(const QueuedSample& sample) {
   if (sample.type != MEDIA_AUDIO || sample.duration > kLongestSoundMs) return kEarlyMs;
   if (sample.duration == 0) return kUntoldSoundMs;

@@ -19,6 +19,7 @@ struct PacketOrigin {
   int32_t segment = -1;  // its sequence number
   int32_t gear = -1;
   int32_t sliceIndex = -1;
+  int32_t codecStream = -1;  // whose codec it has, when that isn't its own track's
 };
 
 PacketOrigin GetPacketOrigin(const AVPacket& packet);

@@ -7,6 +7,7 @@ extern "C" {
 
 #include <algorithm>
 #include <string>
+#include <utility>
 
 #include "common/osal/clock_time.h"
 #include "common/osal/zud_log.h"
@@ -21,6 +22,8 @@ constexpr auto kMoment = 20ms;
 constexpr auto kOutputDelay = 167ms;  // the most by which sound is heard after it was handed out
 constexpr auto kLongestStill = 1h;    // a longer gap counts as a jump of the time stamps
 constexpr auto kLongestForced = 10s;  // the same without a clock, which would follow the jump
+constexpr auto kCatchesUp = 100ms;    // a frame that comes later was held up: the count begins anew
+constexpr int32_t kMostTogether = 8;  // more frames with one time have none
 constexpr int64_t kFarAheadTicks = 5 * kTicksPerSecond;
 constexpr int64_t kVeryLateTicks = 2 * kTicksPerSecond;
 constexpr int32_t kMaxLateWaits = 60;
@@ -68,14 +71,23 @@ TimeRateControl::Report TimeRateControl::GetReport(int64_t clockTime, int64_t fr
                                          ME_DROP_LATE, ME_DROP_RATIO, ME_OK};
   if (!IsReady()) return {ME_NOT_NOW, SMsg(), mDropRatio, mDropRatioCopy};
 
-  const State state =
-      Pace(RealTicksBetween(frameTime, clockTime), WaitFor(clockTime, frameTime, forced), forced);
+  const Wait wait = WaitFor(clockTime, frameTime, forced);
+  if (forced) mDue = mTimer.now() + wait.time;
+  const State state = Pace(RealTicksBetween(frameTime, clockTime), wait, forced);
   ++mCounts[state];
+  mSameTimes = mLastFrameTime == frameTime ? mSameTimes + 1 : 0;
   mLastFrameTime = frameTime;
   CountFrame();
   Report report{kResults[state], ReportSync(state), mDropRatio, mDropRatioCopy};
   LogPeriod(true);
   return report;
+}
+
+int64_t TimeRateControl::DueTime(int64_t frameTime, int64_t later) const {
+  if (!mLastFrameTime || later < *mLastFrameTime) return frameTime;
+  const Microseconds step = TimeOf(av_sat_sub64(frameTime, *mLastFrameTime));
+  const bool leads = step >= kShortWait && frameTime > later;
+  return leads || step <= -kShortWait ? *mLastFrameTime : frameTime;
 }
 
 bool TimeRateControl::HoldBack(int64_t clockTime, int64_t frameTime, bool forced) {
@@ -90,10 +102,8 @@ TimeRateControl::Wait TimeRateControl::WaitFor(int64_t clockTime, int64_t frameT
   const Microseconds gap = TimeOf(RealTicksBetween(mLastFrameTime.value_or(frameTime), frameTime));
   if (forced) {
     if (!mLastFrameTime) return {};
-    const Microseconds longest = mbSteadyStamps ? kLongestStill : kLongestForced;
-    const bool jumped = gap <= 0us || gap > std::max(longest, 2 * mInterval);
-    const Microseconds step = jumped ? mInterval : gap;
-    return {mLastTime + step - mTimer.now(), step >= kShortWait};
+    const Microseconds step = StepOver(gap);
+    return {mLastDue + step - mTimer.now(), step >= kShortWait};
   }
 
   Microseconds ahead = TimeOf(RealTicksBetween(clockTime, frameTime));
@@ -107,6 +117,12 @@ TimeRateControl::Wait TimeRateControl::WaitFor(int64_t clockTime, int64_t frameT
   if (ahead <= std::min<Microseconds>(mInterval, kShortWait) + kOutputDelay) return {ahead};
   if (ahead > 4 * mInterval) ahead = 4 * mInterval + (ahead - 4 * mInterval) / 4;
   return {std::min<Microseconds>(ahead, kShortWait)};
+}
+
+TimeRateControl::Microseconds TimeRateControl::StepOver(Microseconds gap) const {
+  const Microseconds longest = mbSteadyStamps ? kLongestStill : kLongestForced;
+  const bool jumped = gap < 0us || gap > std::max(longest, 2 * mInterval);
+  return jumped || (gap == 0us && mSameTimes >= kMostTogether) ? mInterval : gap;
 }
 
 int64_t TimeRateControl::RealTicksBetween(int64_t from, int64_t to) const {
@@ -167,8 +183,10 @@ void TimeRateControl::PaceLate(int64_t lateness) {
 }
 
 bool TimeRateControl::SleepUntilNextFrame(Microseconds limit) {
-  const Microseconds left = mLastTime + mInterval - mTimer.now();
-  if (mFrameCount == 0 || left <= 0us) return false;
+  if (mFrameCount == 0) return false;
+  mDue = mLastDue + mInterval;
+  const Microseconds left = *mDue - mTimer.now();
+  if (left <= 0us) return false;
   mTimer.sleep(std::min(left, limit));
   return true;
 }
@@ -197,6 +215,8 @@ void TimeRateControl::AdaptDropRatio() {
 
 void TimeRateControl::CountFrame() {
   mLastTime = mTimer.now();
+  const Microseconds due = std::exchange(mDue, std::nullopt).value_or(mLastTime);
+  mLastDue = std::chrono::abs(mLastTime - due) <= kCatchesUp ? due : mLastTime;
   if (mFrameCount == 0) mStartTime = mPeriodStart = mLastTime;
   ++mFrameCount;
   ++mPeriodCount;

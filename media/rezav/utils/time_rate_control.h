@@ -39,9 +39,12 @@ class TimeRateControl {
   // The time stamps never jump: each gap between them is a still, however long.
   void SetSteadyStamps(bool steady) { mbSteadyStamps = steady; }
   // Time for which playback was paused. Without a clock, the next frame waits that much longer.
-  void Postpone(Microseconds time) { mLastTime += time; }
+  void Postpone(Microseconds time) { mLastDue += time; }
   // After a seek: the next frame does not follow the last.
   void Restart() { mLastFrameTime.reset(); }
+  // The time at which a frame is due. A wrong bit makes one lead far away, while `later`, the time
+  // of a frame behind it, goes on from the last: that one isn't waited for.
+  int64_t DueTime(int64_t frameTime, int64_t later) const;
   // Times are ticks. A forced frame follows the last by the difference of their times, whatever the
   // clock says; by one interval when that has jumped.
   Report GetReport(int64_t clockTime, int64_t frameTime, bool forced);
@@ -63,6 +66,8 @@ class TimeRateControl {
   bool IsReady() const;
   // The one rule for how long a frame waits.
   Wait WaitFor(int64_t clockTime, int64_t frameTime, bool forced) const;
+  // How long after the last one a forced frame is due.
+  Microseconds StepOver(Microseconds gap) const;
   // As they pass on the wall, at the speed.
   int64_t RealTicksBetween(int64_t from, int64_t to) const;
   void Sleep(Wait wait) const;
@@ -88,7 +93,11 @@ class TimeRateControl {
   Microseconds mLastTime{0};
   Microseconds mPeriodStart{0};
   std::optional<int64_t> mLastFrameTime;
-  int32_t mLateWaits = 0;  // very late frames in a row that were paced all the same
+  int32_t mSameTimes = 0;  // frames in a row that had the time of the one before
+  // Without a clock, frames are counted from when the last one was due, so that no delay adds up.
+  Microseconds mLastDue{0};
+  std::optional<Microseconds> mDue;  // of the frame at hand, when it follows the last one
+  int32_t mLateWaits = 0;            // very late frames in a row that were paced all the same
   std::array<int64_t, kNoState> mCounts{};
 
   State mState = kNoState;

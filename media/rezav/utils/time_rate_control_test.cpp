@@ -35,7 +35,7 @@ TEST_F(RateControl, WaitsForEarlyFramesAndDropsLateOnes) {
   } cases[] = {{-4500, false, ME_OK, 50ms},         {-27000, false, ME_OK, 100ms},
                {28800, false, ME_OK, 0ms},          {28801, false, ME_DROP_LATE, 0ms},
                {180001, false, ME_DROP_LATE, 40ms}, {-450000, false, ME_DROP_LATE, 40ms},
-               {900000, true, ME_OK, 40ms},         {-18000, false, ME_OK, 200ms}};
+               {900000, true, ME_OK, 0ms},          {-18000, false, ME_OK, 200ms}};
   for (const auto& c : cases) {
     const auto before = now;
     EXPECT_EQ(Step(c.lateness, c.forced).result, c.result) << c.lateness;
@@ -80,6 +80,43 @@ TEST_F(RateControl, HoldsALongStillOfASilentFilmAlsoThroughAPause) {
   while (control.HoldBack(0, 1000000 + 60 * kTicksPerSecond, true)) continue;
   control.GetReport(0, 1000000 + 60 * kTicksPerSecond, true);
   EXPECT_EQ((now - start) / 1ms, 70000);
+}
+
+TEST_F(RateControl, KeepsTheTimeOfASilentFilmWhateverEachFrameTakes) {
+  const struct {
+    const char* film;
+    int64_t step;  // of the stamps, in ms
+    int together;  // frames with the same one
+    std::chrono::milliseconds work;
+    std::chrono::milliseconds stall;  // once, in the middle
+    std::chrono::milliseconds expected;
+  } cases[] = {{"delays don't add up", 20, 1, 3ms, 0ms, 4000ms},
+               {"two frames share a stamp", 40, 2, 3ms, 0ms, 4000ms},
+               {"nothing races after a wait for data", 20, 1, 3ms, 1000ms, 4983ms},
+               {"without usable stamps the rate holds", 0, 1, 3ms, 0ms, 7680ms}};
+  for (const auto& c : cases) {
+    TimeRateControl film{{[this] { return now; }, [this](auto time) { now += time; }}};
+    film.SetRate({25, 1});
+    const auto start = now;
+    for (int i = 0; i <= 200; ++i) {
+      film.GetReport(0, i / c.together * c.step * kTicksPerMs, true);
+      if (i < 200) now += i == 100 ? c.work + c.stall : c.work;
+    }
+    EXPECT_NEAR((now - start) / 1ms, c.expected / 1ms, 5) << c.film;
+  }
+}
+
+TEST_F(RateControl, KnowsATimeThatLeadsAwayFromItsNeighbours) {
+  const struct {
+    int64_t last, time, later, due;  // in seconds
+  } cases[] = {{10, 70, 11, 10}, {10, 2, 11, 10}, {10, 70, 71, 70},
+               {10, 70, 70, 70}, {10, 70, 0, 70}, {10, 0, 1, 0}};
+  for (const auto& c : cases) {
+    control.GetReport(0, c.last * kTicksPerSecond, true);
+    EXPECT_EQ(control.DueTime(c.time * kTicksPerSecond, c.later * kTicksPerSecond),
+              c.due * kTicksPerSecond)
+        << c.time << " before " << c.later;
+  }
 }
 
 TEST_F(RateControl, ThinsFramesOutWhileBehindAndRelaxesWhileAhead) {

@@ -79,6 +79,14 @@ bool DescribesItself(AVCodecID codec) {
   }
 }
 
+// Some kinds of a codec are known by name only, such as xHE-AAC, for which the decoder of AAC won't
+// open. What has no decoder here may still have a device.
+bool IsRefusedByDecoder(const AVCodecContext& stream) {
+  const AVCodec* const decoder = avcodec_find_decoder(stream.codec_id);
+  const sp<AVCodecContext> trial = decoder ? CopyCodecContext(stream) : nullptr;
+  return trial && avcodec_open2(trial.get(), decoder, nullptr) < 0;
+}
+
 int32_t HevcType(ByteSpan unit) { return unit.size() > 2 ? (unit[0] >> 1) & 0x3F : -1; }
 }  // namespace
 
@@ -287,6 +295,7 @@ int32_t StreamCatalog::SetupAudio(const AVFormatContext* input, const AVStream* 
   }
   const sp<AVCodecContext> context = CodecContextOf(stream);
   if (!context) return ME_NO_MEMORY;
+  if (IsRefusedByDecoder(*context)) return ME_NO_MODULE;
   mContexts.push_back(context);
   for (const auto& [formatFlag, codecFlag] : kDolbyFlags) {
     if (!(input->flags & formatFlag)) continue;

@@ -36,9 +36,21 @@ class ByteStream {
 
   // Appends all that is left to `text`. AVERROR_INVALIDDATA when that is more than `limit`.
   int ReadAll(std::string* text, size_t limit);
-  // Whether a read at the end of a file that is still being written waits for more. It must not
-  // while a demuxer looks for the film's length.
-  void FollowGrowth(bool follow) { mFollowsGrowth = follow; }
+  // While one lives, a read at the end of a file that is still being written waits for more. None
+  // may while a demuxer looks for the film's length. Null follows nothing.
+  class GrowthFollower {
+   public:
+    explicit GrowthFollower(ByteStream* stream) : mStream(stream) { Follow(true); }
+    ~GrowthFollower() { Follow(false); }
+    GrowthFollower(const GrowthFollower&) = delete;
+    GrowthFollower& operator=(const GrowthFollower&) = delete;
+
+   private:
+    void Follow(bool follow) {
+      if (mStream) mStream->mFollowsGrowth = follow;
+    }
+    ByteStream* const mStream;
+  };
   bool followsGrowth() const { return mFollowsGrowth; }
   // Lets reading go on after an interrupt or an end.
   void ClearError();

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "common/osal/clock_time.h"
 #include "common/osal/zud_log.h"
+#include "media/rezav/module/media_packet.h"
 #include "media/streams/input/byte_stream.h"
 #include "media/streams/input/extend_utils.h"
 #include "media/streams/input/input_driver.h"
@@ -58,6 +60,11 @@ std::vector<AVStream*> ProgramOf(const AVFormatContext& context, int stream) {
   return members;
 }
 
+void TellCodecStream(AVPacket& packet, int32_t stream) {
+  PacketOrigin origin = GetPacketOrigin(packet);
+  if (std::exchange(origin.codecStream, stream) != stream) SetPacketOrigin(packet, origin);
+}
+
 void ReplaceFirstTrack(AVFormatContext* context, AVPacket* packet) {
   if (context->iformat->name != std::string_view("mpegts")) return;
   const AVStream& stream = *context->streams[packet->stream_index];
@@ -67,6 +74,7 @@ void ReplaceFirstTrack(AVFormatContext* context, AVPacket* packet) {
       streams::FindCounterpart(stream, program, streams::StreamsOf(*context));
   if (!first || !ProgramOf(*context, first->index).empty()) return;
   av_packet_rescale_ts(packet, stream.time_base, first->time_base);
+  TellCodecStream(*packet, stream.index);
   packet->stream_index = first->index;
 }
 }  // namespace
@@ -121,9 +129,8 @@ int ZudReadFrame(AVFormatContext* context, AVPacket* packet) {
   streams::InputDriver* const driver = DriverOf(context);
   const int result = driver ? driver->Read(packet) : av_read_frame(context, packet);
   if (result < 0) return result;
-  if (HlxFFmpegData* const extra = ZudFormatContextGetExtra(context))
-    extra->codecStream = packet->stream_index;
-  if (!driver) ReplaceFirstTrack(context, packet);
+  // What a driver reads from an input of its own names a track of that one.
+  driver ? TellCodecStream(*packet, -1) : ReplaceFirstTrack(context, packet);
   const int64_t offset = WrapOffset(context, context->streams[packet->stream_index]->time_base);
   Shift(&packet->pts, offset);
   Shift(&packet->dts, offset);

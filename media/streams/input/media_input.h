@@ -59,7 +59,6 @@ struct HlxFFmpegData {
   const AVInputFormat* innerFormat = nullptr;
   int64_t wrapperHeaderLength = 0;
   bool beginsBeforeWrap = false;  // the time stamps are counted on behind their 33 bits
-  int32_t codecStream = 0;        // whose codec the packet has that was read last
 
   // How long the stages of opening took, in milliseconds.
   int64_t ffmpegOpenTime = 0;  // all of ZudFormatOpenInput

@@ -39,11 +39,10 @@ int SlicePlaylistDriver::Read(AVPacket* packet) {
 
 // The last slice may still be growing.
 int SlicePlaylistDriver::ReadOn(AVPacket* packet) {
-  ByteStream& slice = *ZudFormatContextGetExtra(mInput.get())->bytes;
-  slice.FollowGrowth(mExtra.bytes->followsGrowth() && mCurrent + 1 == mList.slices.size());
-  const int result = ZudReadFrame(mInput.get(), packet);
-  slice.FollowGrowth(false);
-  return result;
+  const bool follows = mExtra.bytes->followsGrowth() && mCurrent + 1 == mList.slices.size();
+  const ByteStream::GrowthFollower follower(
+      follows ? ZudFormatContextGetExtra(mInput.get())->bytes.get() : nullptr);
+  return ZudReadFrame(mInput.get(), packet);
 }
 
 int SlicePlaylistDriver::ReadFromSlice(AVPacket* packet) {

@@ -17,7 +17,7 @@ constexpr struct {
 } kDefaults[] = {
     {"network_retry_config", "enable_accurate_seek", "1"},
     {"network_retry_config", "enable_accurate_seek_duration", "2147483647"},  // every film
-    {"player_engine_buffer", "buffertime_before_play", "2"},
+    {"player_engine_buffer", "buffertime_before_play", kBufferTimeBeforePlay},
 };
 
 }  // namespace

@@ -8,6 +8,9 @@
 #include "player/playercore/support/vantor_helper.h"
 #include "player/session/base/listener.h"
 
+// So many seconds are read ahead before a film begins, where the service names no other number.
+constexpr const char* kBufferTimeBeforePlay = "2";
+
 // Called on the session's threads, which may hold its lock: hand over, and return.
 class MXCoreSoftwarePlayerNotifyDelegate {
  public:

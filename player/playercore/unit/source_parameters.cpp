@@ -1,5 +1,6 @@
 #include "player/playercore/unit/source_parameters.h"
 
+#include "player/playercore/native/native_listener.h"
 #include "player/playercore/native/software_statics.h"
 #include "player/playercore/native/software_utility.h"
 #include "player/playercore/support/core_utility.h"
@@ -61,7 +62,10 @@ void putBufferTimes(ParamMap& map, const UnitSettings& settings, const QVariantM
     put(map, "zplayer_buffertime_playing", settings.beforePlayBufferTime);
     return;
   }
-  put(map, "zplayer_buffertime_before_play", mxc_stringForKey(switches, "buffertime_before_play"));
+  QString beforePlay = mxc_stringForKey(switches, "buffertime_before_play");
+  // The session asks for no defaults for these, among which are films by address.
+  if (beforePlay.isNull() && settings.isLocalPlay) beforePlay = kBufferTimeBeforePlay;
+  put(map, "zplayer_buffertime_before_play", beforePlay);
   put(map, "zplayer_buffertime_playing", mxc_stringForKey(switches, "buffertime_playing"));
 }
 

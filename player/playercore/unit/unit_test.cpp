@@ -68,6 +68,11 @@ TEST(SourceParameters, FollowTheUserInformation) {
                           "zplayer_enable_get_sei_info", "AAChardwareDecode"}) {
     EXPECT_THAT(source, Not(Contains(Key(key))));
   }
+  settings = {};
+  EXPECT_THAT(settings.forDataSource({}), Not(Contains(Key("zplayer_buffertime_before_play"))))
+      << "the session asks the service";
+  settings.isLocalPlay = true;
+  EXPECT_EQ(settings.forDataSource({}).at("zplayer_buffertime_before_play"), "2");
   EXPECT_EQ(settings.forBranch(1234567).at("SwitchTargetPosition"), "1234567");
   EXPECT_EQ(hitAdaptiveSpeedWithZtdid("ABCDEFG", {"3"}), "1");
   EXPECT_EQ(hitAdaptiveSpeedWithZtdid("ABC=EFG", {"3", "9"}), "0");

@@ -119,6 +119,24 @@ TEST_F(Ending, AddressesThatExpireLaterAreRenewedAgain) {
   EXPECT_TRUE(awaitColour(Qt::yellow)) << heard->story();
 }
 
+// As those of a live channel, whose position begins anew with each renewal.
+TEST_F(Ending, AddressesThatExpireAtTheSamePositionAreRenewedAsLongAsTheyPlay) {
+  constexpr int kExpiry = 40;
+  answer({{"film", dataWith({segmentsStream(serve(filmOf("red", 60)))})}});
+  playOnline();
+  int ends = 0;
+  for (const int played : {kExpiry, kExpiry, 0}) {
+    ASSERT_TRUE(awaitPlaying()) << heard->story();
+    auto& core = dynamic_cast<MXCorePlayerDelegate&>(*engine->controller()->player);
+    for (int at = kExpiry - played; at <= kExpiry; ++at) {
+      core.corePlayerUpdateVideoCurrentTime(nullptr, at, 0);
+    }
+    core.corePlayerStopWithErrorCode(nullptr, kStopNetworkError, {});
+    ASSERT_TRUE(awaitEnds(++ends));
+    EXPECT_EQ(heard->ends.last().contains("isReplay"), played > 0);
+  }
+}
+
 TEST_F(Ending, WhatTheCoreToldOfOnePlayDoesNotEndTheNext) {
   answer({{"film", dataWith({segmentsStream(serve(filmOf("red", 30)))})}});
   playOnline();

@@ -11,7 +11,8 @@
 namespace {
 // Core and item take a start within the last 10 s for a film that was seen, and begin at 0.
 constexpr double kLatestReplayStart = 11;
-// New addresses that fail sooner have not expired.
+// New addresses that fail sooner have not expired. A live channel may fail at one position each
+// time, so what it has played counts, too.
 constexpr double kSecondsBetweenRenewals = 30;
 }  // namespace
 
@@ -96,10 +97,11 @@ void MXEnginePlayerInternal::takeStop(int code, const QVariantList& errorInfo) {
   }
   const bool mayHaveExpired = (code == kStopDataSourceError || code == kStopNetworkError) &&
                               mFeatureHasStarted && !isLocalPlay;
-  const bool hasGoneOn =
-      !mCall.renewedAt || std::abs(currentTime - *mCall.renewedAt) > kSecondsBetweenRenewals;
+  const bool hasGoneOn = !mCall.renewedAt || mCall.playedSince > kSecondsBetweenRenewals ||
+                         std::abs(currentTime - *mCall.renewedAt) > kSecondsBetweenRenewals;
   if (!mayHaveExpired || !hasGoneOn) return end(code, keys);
   mCall.renewedAt = currentTime;
+  mCall.playedSince = 0;
   replay(code, keys);
 }
 

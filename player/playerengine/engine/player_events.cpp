@@ -9,6 +9,7 @@ namespace {
 using Experience = MXEnginePlayerExperienceDelegate;
 
 constexpr double kAheadForSharing = 10;  // seconds
+constexpr double kLongestStep = 5;       // between two positions, at any speed; more is a leap
 
 int engineShowType(uint64_t coreType) {
   static constexpr std::pair<uint64_t, int> kTypes[] = {
@@ -101,6 +102,9 @@ void MXEnginePlayerInternal::shareLine(double ahead) {
 void MXEnginePlayerInternal::takePosition(double seconds) {
   // One that was on its way when a seek began is of the place that the viewer has left.
   if (!playsFeature() || isSeeking()) return;
+  if (const double step = seconds - currentTime; step > 0 && step <= kLongestStep) {
+    mCall.playedSince += step;
+  }
   currentTime = seconds;
   if (trialLimit() > 0 && seconds >= trialLimit()) return end(kEndTrialLimit);
 

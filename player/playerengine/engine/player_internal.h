@@ -120,6 +120,7 @@ class MXEnginePlayerInternal : public MXEnginePlayState, public MXCorePlayerDele
     bool isReplay = false;
     bool pausesAgain = false;
     std::optional<double> renewedAt = {};  // the position at which addresses last expired
+    double playedSince = 0;                // seconds, without the leaps of seeks
     MXEPrerequestManager::Prepared prepared = {};
   };
 
