@@ -274,6 +274,30 @@ TEST_F(ScriptedDownload, GivesTheSameFileWhateverTheServerDoes) {
   }
 }
 
+TEST_F(ScriptedDownload, AFilmWhoseServerIsAwayLeavesItsPlaceUntilTheServiceListsOneThatSends) {
+  std::string& list = offer("a", mCut).body;
+  for (size_t at; (at = list.find(mServer.url("/a-"))) != list.npos;) {
+    list.replace(at, mServer.url("").size(), "http://127.0.0.1:1");
+  }
+  offer("b", mCut, [](HttpReply& reply, const std::string&, int attempt) {
+    if (attempt == 0) reply.delay = 10min;
+  });
+  DaemonUnderTest daemon(mHome.path());
+  daemon.write("set_max_concurrent_tasks 1\nadd " + url("a") + "\nadd " + url("b") +
+               "\nstart 1\nstart 2\n");
+  ASSERT_TRUE(daemon.says(daemon.status(2, "DL_DOWNLOADING")));
+
+  offer("a", mCut, [&](HttpReply& reply, const std::string&, int) {
+    reply.bytesPerSecond = mCut[1].size / 3;
+  });
+  const size_t waits = daemon.count(daemon.status(2, "DL_WAITING"));
+  ASSERT_TRUE(daemon.says(daemon.status(2, "DL_WAITING"), waits + 1));
+  ASSERT_TRUE(daemon.says("DL_SUCCEEDED", 2));
+  daemon.exit();
+  expectFilm("a", mFilm);
+  expectFilm("b", mFilm);
+}
+
 TEST_F(ScriptedDownload, FailsOnAFullDiskAndGoesOnOnceThereIsRoom) {
   offer("a", mCut);
   DaemonUnderTest daemon(mHome.path());

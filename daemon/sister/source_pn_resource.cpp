@@ -137,6 +137,7 @@ void source_pn_resource::get_pellano_video_segs_info_on_connect(const error_code
   logger().log(LM_INFO,
                "source_pn_resource::get_pellano_video_segs_info_on_connect res %s ec %s addr %s\n",
                evid().c_str(), error.message().c_str(), connection->getaddr().c_str());
+  count_missing_server();
   end_open(context, OPEN_FAILED);
 }
 

@@ -57,7 +57,9 @@ class source_mv_resource::play_info_worker {
   // The last step, since a tick may open the source again right after it.
   void finish(State outcome, bool wasAnswered = true) {
     mContext->result = outcome == OPENED ? 0 : -1;
-    if (outcome == OPEN_FAILED && wasAnswered) mSource->count_attempt();
+    if (outcome == OPEN_FAILED) {
+      wasAnswered ? mSource->count_attempt() : mSource->count_missing_server();
+    }
     mSource->end_opening(outcome);
     if (outcome == OPENED) mSource->schedule_soon();
     mContext->wakeup();

@@ -133,6 +133,7 @@ void source_mx_resource_base::fail_task(int code, const std::string& description
 }
 
 void source_mx_resource_base::count_attempt() {
+  mServerWait.end();
   if (!mRetries.is_reached(get_download_offset())) return;
   const auto owner = task();
   if (owner && owner->error_code() == 0) fail_task(kServiceUnreachable, "no usable answer");
@@ -150,7 +151,10 @@ void source_mx_resource_base::schedule_soon() {
 
 int source_mx_resource_base::timer(int milliseconds) {
   if (!task()) return -1;
-  if (milliseconds > 0) mRetries.tick();
+  if (milliseconds > 0) {
+    mRetries.tick();
+    if (!mServerWait.tick()) return 0;
+  }
   const State now = state();
   if (now == IDLE || now == OPEN_FAILED) return begin_opening();
   return now == OPENED ? schedule_ranges() : -1;
@@ -221,6 +225,7 @@ void source_mx_resource_base::stop_in(State end) {
 
 int source_mx_resource_base::hold_on(bool post) {
   if (post) {
+    mServerWait.ask_at_next_tick();  // when the task goes on
     host().post_to_main([self = shared_from_this()] { self->hold_on(false); });
     return 0;
   }

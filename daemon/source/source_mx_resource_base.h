@@ -13,6 +13,7 @@
 #include "daemon/net/cache_owner.h"
 #include "daemon/source/resource_url.h"
 #include "daemon/source/retry_limit.h"
+#include "daemon/source/server_wait.h"
 #include "daemon/source/swap_file_claim.h"
 #include "daemon/task/source.h"
 #include "daemon/task/task_codes.h"
@@ -65,6 +66,7 @@ class source_mx_resource_base : public source,
   int hold_on(bool post) override;
   /// The scheduler: opens the source, then starts ranges until all segments are there.
   int timer(int milliseconds) override;
+  bool awaits_server() const override { return mServerWait.is_long(); }
 
   /// In the order of the segments; one that has no file yet is left out.
   bool segment_swap_filenames(std::vector<std::string>& names) const override;
@@ -146,10 +148,11 @@ class source_mx_resource_base : public source,
   /// Gives the task its error code, writes its "err" line and fails the source, by which the task's
   /// next tick fails too. Opening and transfers end; what they still report changes nothing.
   void fail_task(int code, const std::string& description);
-  /// For each range that has ended and each opening that will be tried again, unless the service
-  /// was out of reach: for the network, a task waits. Fails it when attempts have long brought
-  /// nothing.
+  /// For each range that has ended and each opening that will be tried again. Fails the task when
+  /// attempts have long brought nothing.
   void count_attempt();
+  /// In its place when the server was out of reach: for one, a task waits without end.
+  void count_missing_server() { mServerWait.count_failure(); }
   /// Whether its number, duration and size are within what a service may claim.
   static bool is_plausible(const segment_record& file);
   /// Whether there are records, sorted, plausible and numbered 0, 1, 2 and so on.
@@ -196,6 +199,9 @@ class source_mx_resource_base : public source,
   /// Also forgets the segment's real address. Returns -1.
   int fail_range(const error_code& error, const read_ctx_ptr& context,
                  const connection_ptr& connection, int result = -1);
+  /// Whether the service may by now list another address for a range that has failed.
+  bool needs_new_list(const error_code& error, const source_async_read_ctx& context,
+                      const connection_ptr& connection);
   /// Empty unless the source is opened and has this segment.
   std::optional<segment_record> opened_segment(int segment) const;
   void change_segment(int segment, const std::function<void(segment_record&)>& change);
@@ -269,6 +275,7 @@ class source_mx_resource_base : public source,
   std::map<int, std::weak_ptr<http_connection>> mConnections;
 
   retry_limit mRetries;
+  server_wait mServerWait;
   // How often a segment was refused from this byte on. Main pool only.
   std::map<std::pair<int, int64_t>, int> mRefusals;
   std::atomic<int64_t> mReaderPosition{0};

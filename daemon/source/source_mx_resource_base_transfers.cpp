@@ -155,6 +155,7 @@ void source_mx_resource_base::receive_range(const error_code& error, const read_
     return;
   }
   context->result = 0;
+  mServerWait.end();
   download_procedure_bottom_half(error, context, connection);
 }
 
@@ -223,13 +224,19 @@ int source_mx_resource_base::fail_range(const error_code& error, const read_ctx_
   context->result = result;
   change_segment(context->nth, [](segment_record& record) { record.realUrl.clear(); });
   download_procedure_bottom_half(error, context, connection);
+  if (state() == OPENED && needs_new_list(error, *context, connection)) stop_in(OPEN_FAILED);
+  return -1;
+}
+
+bool source_mx_resource_base::needs_new_list(const error_code& error,
+                                             const source_async_read_ctx& context,
+                                             const connection_ptr& connection) {
+  // The listed server is away. One behind a redirection is looked up anew for each range.
+  if (awaits_server() && context.real_uri.empty()) return true;
   // One refusal may be a whim. After two, the film was replaced or its addresses have expired, and
   // the service may list others by now.
   const bool refused = !error && connection && answer_of(*connection).status() / 100 == 4;
-  if (refused && state() == OPENED && ++mRefusals[{context->nth, context->first}] == 2) {
-    stop_in(OPEN_FAILED);
-  }
-  return -1;
+  return refused && ++mRefusals[{context.nth, context.first}] == 2;
 }
 
 int source_mx_resource_base::download_procedure_bottom_half(const error_code& error,
@@ -250,7 +257,7 @@ int source_mx_resource_base::download_procedure_bottom_half(const error_code& er
   // address that it gives is dead from the beginning, there is none to wait for.
   const bool unreachable = error == could_not_resolve || error == could_not_connect;
   const bool isDeadAddress = !context->real_uri.empty() && get_download_offset() == 0;
-  if (!unreachable || isDeadAddress) count_attempt();
+  unreachable && !isDeadAddress ? count_missing_server() : count_attempt();
   // Short segments would crawl at one a tick. A range that brought nothing waits for the tick, so
   // that a broken server isn't asked without a pause.
   if (context->result >= 0 && context->rd > context->first) schedule_soon();

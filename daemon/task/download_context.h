@@ -53,8 +53,11 @@ class download_context : public std::enable_shared_from_this<download_context> {
   /// The same, but only from `expected`, so that a pause made meanwhile holds.
   bool change_status(dl_status expected, dl_status status);
   const char* status_string() const;
-  /// Whether the task counts against the limit of concurrent tasks.
+  /// Whether the task is on its way, or waits for its turn.
   bool has_run_permit() const;
+  /// Whether it counts against the limit of concurrent tasks. One that waits for its server leaves
+  /// its place to the next, and takes it back with the first bytes.
+  bool takes_slot() const;
   bool should_terminate() const { return mStatus == DL_SUCCEEDED; }
   /// Whether the task is being deleted.
   bool stopped() const { return mStopped; }
