@@ -150,7 +150,10 @@ void source_pn_resource::get_pellano_video_segs_info_on_data(const error_code& e
   if (error) {
     logger().log(LM_INFO, "source_pn_resource::get_pellano_video_segs_info_on_data res %s ec %s\n",
                  evid().c_str(), error.message().c_str());
-    count_attempt();
+  }
+  const bool lackedServer = lacked_server(error, connection);
+  if (error || lackedServer) {
+    lackedServer ? count_missing_server() : count_attempt();
     return end_open(context, OPEN_FAILED);
   }
   if (state() != OPENING) return;

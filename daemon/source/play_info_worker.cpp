@@ -7,6 +7,7 @@
 #include "daemon/config/config.h"
 #include "daemon/config/stat_vars.h"
 #include "daemon/net/buffer.h"
+#include "daemon/net/http_status.h"
 #include "daemon/net/libcurl_get.h"
 #include "daemon/source/play_info_errors.h"
 #include "daemon/source/source_log.h"
@@ -39,12 +40,13 @@ class source_mv_resource::play_info_worker {
     logger().log(LM_DEBUG, "download_ups_url_str: %s\n", BlankSecrets(*url).c_str());
     std::string body;
     std::string error;
-    std::string peer;
-    const int result = libcurl_get(url->c_str(), body, error, kLongestSilence, &peer);
+    get_facts facts;
+    const int result = libcurl_get(url->c_str(), body, error, kLongestSilence, &facts);
 
     mTask = mSource->task();
     if (!mTask || mTask->stopped()) return finish(FAILED);
-    tell_steps(peer, result);
+    tell_steps(facts.peer, result);
+    if (is_outage(facts.status)) return on_outage(facts.status);
     if (result != 0) {
       return on_failed_transfer(result, error, body.empty() && is_unanswered(result));
     }
@@ -90,6 +92,14 @@ class source_mv_resource::play_info_worker {
       mSource->fail_task(kServiceUnreachable, "mv_getplaylist_on_connect failed");
     }
     finish(OPEN_FAILED, !unanswered);
+  }
+
+  void on_outage(int status) {
+    logger().log(LM_INFO, "source_mv_resource::mv_getplaylist_on_data status %d w.r.t. %s\n",
+                 status, mResource.c_str());
+    try_next_host();
+    report(ups_outtime_code, status);
+    finish(OPEN_FAILED, /*wasAnswered=*/false);
   }
 
   void on_empty_answer(const std::string& error) {

@@ -151,7 +151,8 @@ class source_mx_resource_base : public source,
   /// For each range that has ended and each opening that will be tried again. Fails the task when
   /// attempts have long brought nothing.
   void count_attempt();
-  /// In its place when the server was out of reach: for one, a task waits without end.
+  /// In its place when the server was out of reach or overloaded: for one, a task waits without
+  /// end.
   void count_missing_server() { mServerWait.count_failure(); }
   /// Whether its number, duration and size are within what a service may claim.
   static bool is_plausible(const segment_record& file);
@@ -207,6 +208,8 @@ class source_mx_resource_base : public source,
   void change_segment(int segment, const std::function<void(segment_record&)>& change);
   void clear_preload_mark(int segment);
   void notify_step(int itype, const http_connection& connection, const error_code& error) const;
+  /// Whether an exchange has found no server, or one that is away for a while.
+  static bool lacked_server(const error_code& error, const connection_ptr& connection);
   static http_response_parser& answer_of(http_connection& connection);
   static std::string answer_summary(http_connection& connection);
   /// Once for each connection.

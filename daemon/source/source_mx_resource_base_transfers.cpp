@@ -25,6 +25,10 @@ int64_t total_of(const http_response_parser& answer) {
                                                 : answer.instance_length();
 }
 
+bool is_unreachable(const boost::system::error_code& error) {
+  return error == could_not_resolve || error == could_not_connect;
+}
+
 enum class Body { media, text, too_early };
 
 // Every container has a control character among its first bytes; a page or a message has none.
@@ -253,11 +257,11 @@ int source_mx_resource_base::download_procedure_bottom_half(const error_code& er
   cache->end_download();
   unregister_http_connection(context->nth, connection);
   clear_preload_mark(context->nth);
-  // The network may come back, however long that takes. But where the service answers and the
-  // address that it gives is dead from the beginning, there is none to wait for.
-  const bool unreachable = error == could_not_resolve || error == could_not_connect;
-  const bool isDeadAddress = !context->real_uri.empty() && get_download_offset() == 0;
-  unreachable && !isDeadAddress ? count_missing_server() : count_attempt();
+  // The network or the server may come back, however long that takes. But where the service answers
+  // and the address that it gives is dead from the beginning, there is none to wait for.
+  const bool isDeadAddress =
+      is_unreachable(error) && !context->real_uri.empty() && get_download_offset() == 0;
+  lacked_server(error, connection) && !isDeadAddress ? count_missing_server() : count_attempt();
   // Short segments would crawl at one a tick. A range that brought nothing waits for the tick, so
   // that a broken server isn't asked without a pause.
   if (context->result >= 0 && context->rd > context->first) schedule_soon();
@@ -287,6 +291,11 @@ void source_mx_resource_base::notify_step(int itype, const http_connection& conn
     owner->notify_connect(itype, connection.getaddr(),
                           error ? error.value() : download_context::kStepSucceeded);
   }
+}
+
+bool source_mx_resource_base::lacked_server(const error_code& error,
+                                            const connection_ptr& connection) {
+  return is_unreachable(error) || (connection && is_outage(answer_of(*connection).status()));
 }
 
 http_response_parser& source_mx_resource_base::answer_of(http_connection& connection) {
