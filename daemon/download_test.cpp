@@ -112,10 +112,12 @@ TEST_F(Download, TakesOneQualityAndLanguageOfSamplesThatShareAClip) {
 }
 
 TEST_F(Download, GivesTheFilmsOfBothServicesPictureForPicture) {
-  const fs::path mp4 = support::mediaFile({.more = "-t 2.2 -g 25"});  // its last segment is short
-  const fs::path flv = support::mediaFile({.container = "flv"});
   const support::TempFolder films;
-  fs::copy_file(mp4, films / "one.mp4");
+  const fs::path mp4 = films / "one.mp4";
+  // As a phone writes it that was held upright; its last segment is short.
+  OutputOf({"ffmpeg", "-v", "error", "-i", support::mediaFile({.more = "-t 2.2 -g 25"}), "-c",
+            "copy", "-metadata:s:v", "rotate=90", mp4});
+  const fs::path flv = support::mediaFile({.container = "flv"});
   fs::copy_file(flv, films / "two.flv");
   const service::LocalService service({.films = films.path(), .segmentSeconds = 1});
   const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
