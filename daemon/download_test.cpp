@@ -276,6 +276,18 @@ TEST_F(ScriptedDownload, GivesTheSameFileWhateverTheServerDoes) {
   }
 }
 
+TEST_F(ScriptedDownload, TakesTheFirstStreamsLanguageWhenNoneHasTheFilms) {
+  std::string& answer = offer("a", mCut).body;
+  answer.insert(answer.find("\"stream\""),
+                R"("dvd":{"audiolang":[{"vid":"a","langcode":"guoyu"}]},)");
+  answer.insert(answer.size() - 3, R"(,{"stream_type":"mp4hd","audio_lang":"en","size":1})");
+  DaemonUnderTest daemon(mHome.path());
+  daemon.write("add " + url("a") + "\nstart 1\n");
+  ASSERT_TRUE(daemon.says("DL_SUCCEEDED"));
+  daemon.exit();
+  expectFilm("a", mFilm);
+}
+
 TEST_F(ScriptedDownload, AFilmWhoseServerIsAwayLeavesItsPlaceUntilTheServiceListsOneThatSends) {
   std::string& list = offer("a", mCut).body;
   for (size_t at; (at = list.find(mServer.url("/a-"))) != list.npos;) {
