@@ -114,7 +114,7 @@ void source_mx_resource_base::publish_segments(const mvpn_video_info_ext& video)
   mPreloadMarks.assign(video.files.size() + 1, false);
   mInfoReady = true;
   remove_earlier_files();
-  mFinishedFilm = film_made_before();
+  mWasMadeBefore = !film_made_before().empty();
   mRetries.reset(get_download_offset());
 }
 
@@ -168,7 +168,7 @@ int source_mx_resource_base::begin_opening() {
 }
 
 int source_mx_resource_base::schedule_ranges() {
-  if (std::unique_lock lock(mLock); !mFinishedFilm.empty()) {
+  if (std::unique_lock lock(mLock); mWasMadeBefore) {
     lock.unlock();
     stop_in(FETCHED);
     return 0;

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "daemon/net/cache_owner.h"
+#include "daemon/source/film_note.h"
 #include "daemon/source/resource_url.h"
 #include "daemon/source/retry_limit.h"
 #include "daemon/source/server_wait.h"
@@ -247,10 +248,8 @@ class source_mx_resource_base : public source,
 
   void merge(unsigned cancellations);
   std::string choose_destination();
-  /// A file that names the film which this task's merge makes, until the application has heard of
-  /// its success. By it, the start after a kill knows the film, and so does a delete.
-  std::string note_of_film() const;
-  /// That film, if it is whole; else empty.
+  film_note note() const { return film_note(resource_name()); }
+  /// The film, if an earlier run has made it and nobody heard of it; else empty.
   std::string film_made_before() const;
   void tell_success(const std::string& film);
 
@@ -267,8 +266,8 @@ class source_mx_resource_base : public source,
     std::unique_ptr<swap_file_claim> claim;
   };
   std::optional<unstored_film> mUnstored;
-  std::string mFinishedFilm;  // by an earlier run
-  std::string mMergeDest;     // from the start of a merge, for as long as it may have files
+  bool mWasMadeBefore = false;  // so that there is nothing to fetch
+  std::string mMergeDest;       // from the start of a merge, for as long as it may have files
 
   mutable std::mutex mHeadLock;  // guards the map, whose records belong to their caches, and:
   std::map<int, source_tmp_file_meta_info> mHeads;
