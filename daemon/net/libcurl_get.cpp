@@ -65,6 +65,22 @@ bool is_unanswered(int result) {
   return std::ranges::find(kNoAnswer, static_cast<CURLcode>(result)) != std::end(kNoAnswer);
 }
 
+mxget_error mxget_error_of(int result) {
+  switch (result) {
+    case CURLE_OK:
+      return ok;
+    case CURLE_COULDNT_RESOLVE_PROXY:
+    case CURLE_COULDNT_RESOLVE_HOST:
+      return could_not_resolve;
+    case CURLE_COULDNT_CONNECT:
+      return could_not_connect;
+    case CURLE_OPERATION_TIMEDOUT:
+      return conn_timeout;
+    default:
+      return conn_broken;
+  }
+}
+
 int libcurl_get(const char* url, std::string& body, std::string& error,
                 std::chrono::seconds silence, get_facts* facts) {
   char reason[CURL_ERROR_SIZE] = "";  // outlives the handle

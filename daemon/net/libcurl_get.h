@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <string>
 
+#include "daemon/net/mxget_error.h"
+
 namespace mxget {
 
 /// The longest answer that is taken whole; the rest of the product has the same limit.
@@ -26,6 +28,8 @@ int libcurl_get(const char* url, std::string& body, std::string& error,
 
 /// Whether a result of `libcurl_get` means that no server has answered.
 bool is_unanswered(int result);
+/// The same failure among the daemon's own errors, for reports.
+mxget_error mxget_error_of(int result);
 
 /// libcurl's write callback. Refuses what makes the body too long.
 size_t writer(const char* data, size_t size, size_t count, std::string* body);

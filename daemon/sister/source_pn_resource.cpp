@@ -6,11 +6,10 @@
 #include "common/xo/util/text.h"
 #include "daemon/net/http_connection.h"
 #include "daemon/source/source_log.h"
+#include "daemon/task/daemon_lines.h"
 
 namespace mxget {
 namespace {
-
-enum Step { ITEM_INFO_CONNECT = 100, ITEM_INFO_DATA, SEGMENT_LIST_CONNECT, SEGMENT_LIST_DATA };
 
 constexpr struct {
   std::string_view name;

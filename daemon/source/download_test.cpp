@@ -195,14 +195,16 @@ TEST(MainSource, AServerThatMostlyFailsIsAskedForAsLongAsItBringsNewBytes) {
 }
 
 TEST(MainSource, ADownloadThatHasBegunOutlastsALossOfTheNetworkOrOfItsServer) {
-  const HttpReply losses[] = {{.headers = {"Location: http://127.0.0.1:1/"}, .status = 302},
-                              {.status = 502},
-                              {.body = "<html>", .status = 504}};
-  for (const HttpReply& loss : losses) {
+  const std::pair<HttpReply, std::string> losses[] = {
+      {{.headers = {"Location: http://127.0.0.1:1/"}, .status = 302}, R"("refused":1)"},
+      {{.status = 502}, R"("status":502)"},
+      {{.body = "<html>", .status = 504}, R"("status":504)"}};
+  for (const auto& [loss, told] : losses) {
     ClipDaemon daemon({kCut});
     const task_ptr task = daemon.add_and_receive_some();
     daemon.server.serve("/where", loss);
     daemon.settled_ticks(task, 2 * retry_limit::kTicks);
+    EXPECT_THAT(daemon.log.with(R"({"connect")"), Contains(HasSubstr(told)));
     daemon.server.serve("/where", kWhole);
     daemon.expect_success(task);
   }

@@ -19,8 +19,6 @@ namespace {
 
 using xo::common::Singleton;
 
-enum Step { PLAY_INFO_CONNECT = 200, PLAY_INFO_DATA };
-
 constexpr std::chrono::seconds kLongestSilence(30);
 
 bool try_next_host() { return Singleton<config>::instance()->rotate_play_info_hosts(); }
@@ -45,7 +43,7 @@ class source_mv_resource::play_info_worker {
 
     mTask = mSource->task();
     if (!mTask || mTask->stopped()) return finish(FAILED);
-    tell_steps(facts.peer, result);
+    tell_steps(facts, result);
     if (is_outage(facts.status)) return on_outage(facts.status);
     if (result != 0) {
       return on_failed_transfer(result, error, body.empty() && is_unanswered(result));
@@ -67,13 +65,11 @@ class source_mv_resource::play_info_worker {
     mContext->wakeup();
   }
 
-  void tell_steps(const std::string& peer, int result) {
-    const bool connected = result == 0 || !peer.empty();
-    mTask->notify_connect(PLAY_INFO_CONNECT, peer,
-                          connected ? download_context::kStepSucceeded : result);
-    if (!connected) return;
-    mTask->notify_connect(PLAY_INFO_DATA, peer,
-                          result == 0 ? download_context::kStepSucceeded : result);
+  void tell_steps(const get_facts& facts, int result) {
+    const step_result end = result_of_step(mxget_error_of(result), facts.refused, facts.status);
+    const bool connected = result == 0 || !facts.peer.empty();
+    mTask->notify_connect(PLAY_INFO_CONNECT, facts.peer, connected ? step_result() : end);
+    if (connected) mTask->notify_connect(PLAY_INFO_DATA, facts.peer, end);
   }
 
   void report(const char* errorClass, int code) {

@@ -208,7 +208,7 @@ class source_mx_resource_base : public source,
   std::optional<segment_record> opened_segment(int segment) const;
   void change_segment(int segment, const std::function<void(segment_record&)>& change);
   void clear_preload_mark(int segment);
-  void notify_step(int itype, const http_connection& connection, const error_code& error) const;
+  void notify_step(int itype, http_connection& connection, const error_code& error) const;
   /// Whether an exchange has found no server, or one that is away for a while.
   static bool lacked_server(const error_code& error, const connection_ptr& connection);
   static http_response_parser& answer_of(http_connection& connection);

@@ -285,11 +285,12 @@ void source_mx_resource_base::clear_preload_mark(int segment) {
   if (segment >= 0 && segment < std::ssize(mPreloadMarks)) mPreloadMarks[segment] = false;
 }
 
-void source_mx_resource_base::notify_step(int itype, const http_connection& connection,
+void source_mx_resource_base::notify_step(int itype, http_connection& connection,
                                           const error_code& error) const {
   if (const auto owner = task()) {
     owner->notify_connect(itype, connection.getaddr(),
-                          error ? error.value() : download_context::kStepSucceeded);
+                          result_of_step(mxget_error_of(error), connection.was_refused(),
+                                         answer_of(connection).status()));
   }
 }
 
