@@ -189,6 +189,8 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   // task_control.cpp
   void retry(const VideoPtr& video);
   void startAnew(const VideoPtr& video);
+  bool hasItsFileBack(const VideoItem& video) const;
+  void finishAgain(const VideoPtr& video);
   void giveUpFile(const VideoPtr& video);
   void controlShow(const TaskPtr& task);
   void controlVideo(const TaskPtr& task);

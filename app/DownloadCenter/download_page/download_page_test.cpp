@@ -154,6 +154,27 @@ TEST_F(Downloads, AFilmDeletedByOtherMeansIsFetchedAnewWhenItIsAskedForAgain) {
   EXPECT_EQ(mPage->videoArray.size(), 1);
 }
 
+TEST_F(Downloads, AFilmWhoseFolderWasAwayIsFinishedAgainByARetry) {
+  add({samples::kFilm});
+  AWAIT(count(kFinished) == 1);
+  const size_t fetched = mService.requests("/media/").size();
+  const QString folder = download_folders::videos();
+  for (const bool restarts : {false, true}) {
+    ASSERT_TRUE(QDir().rename(folder, folder + " away"));
+    click(cell(0)->shadowView);
+    click(QApplication::activeModalWidget()->findChild<QPushButton*>());
+    EXPECT_EQ(count(kFailed), 1);
+    ASSERT_TRUE(QDir().rename(folder + " away", folder));
+    if (restarts) {
+      mPage.emplace();
+      AWAIT(count(kFailed) == 1);
+    }
+    click(cell(0)->controlBtn);
+    AWAIT(count(kFinished) == 1);
+  }
+  EXPECT_EQ(mService.requests("/media/").size(), fetched);
+}
+
 TEST_F(Downloads, GoOnAfterARestartWithWhatIsMissing) {
   addAndCatchRunning({samples::kPlainFilm});
   const pid_t daemon = daemonId();

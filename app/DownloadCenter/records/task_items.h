@@ -57,6 +57,7 @@ struct VideoItem {
   QString state;                             // empty until the daemon tells one
   bool inkernel = false;                     // the daemon has accepted it
   bool isBeingAdded = false;                 // the reply to its add or retry is still to come
+  bool hasLostFile = false;                  // since it was finished
   bool awaitsNetwork = false;                // the daemon's last step found no server
   QString progressAtCrash;                   // at the last retry after a crash of the daemon
   QString title;
