@@ -163,6 +163,7 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   void addInTurn(const std::shared_ptr<Action>& turn, Action add);
   void addVideo(const QVariantMap& request, const QVariantMap& info, int64_t total);
   void addNewTask(const TaskPtr& task, const VideoPtr& video);
+  void fetchMissingPictures();
 
   // daemon_watch.cpp
   void loadDaemonTasks();

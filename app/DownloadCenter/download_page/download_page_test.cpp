@@ -381,6 +381,23 @@ TEST_F(Downloads, APictureThatComesAfterAPauseIsSaved) {
   AWAIT(ReadWholeFile(path.toStdString()).value_or("").find(picture) != std::string::npos);
 }
 
+TEST_F(Downloads, APictureThatDidNotComeInOneRunIsFetchedInTheNext) {
+  mService.script("/picture/", {.delay = 10min});
+  add({samples::kPlainFilm});
+  AWAIT(count(kFinished) == 1);
+  const QString address = mPage->videoArray[0]->thumb_url;
+  EXPECT_TRUE(address.startsWith("http"));
+  for (const bool refuses : {true, false}) {
+    refuses ? mService.script("/picture/", {.hangsUp = true}) : mService.restore("/picture/");
+    const size_t asked = mService.requests("/picture/").size();
+    mPage.emplace();
+    AWAIT(!mPage->videoArray.isEmpty() && mService.requests("/picture/").size() > asked);
+  }
+  AWAIT(QFile::exists(mPage->videoArray[0]->thumb_url));
+  EXPECT_EQ(mPage->taskArray()[0]->cardImage().size(),
+            QPixmap(mPage->videoArray[0]->thumb_url).size());
+}
+
 TEST_F(Downloads, EpisodesChosenTogetherAreFetchedInTheirOrder) {
   mService.script("/media/", {.delay = 10min});
   mService.script("mirvo.video.info.nuv", {.delay = 1s, .times = 1});
