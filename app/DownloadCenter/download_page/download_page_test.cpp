@@ -420,13 +420,34 @@ TEST_F(Downloads, AFilmsSubtitleComesAndGoesWithIt) {
   EXPECT_THAT(folder.entryList({"*.srt", "*.qvx"}), testing::IsEmpty());
 }
 
-TEST_F(Downloads, SayThatTheyWaitForTheNetwork) {
-  mService.script("/ups/get.json", {.hangsUp = true});
+TEST_F(Downloads, SayWhatTheyWaitFor) {
   add({samples::kPlainFilm});
-  AWAIT(!mPage->taskArray().isEmpty() && cell(0)->stateLabel->text().startsWith("等待网络"));
-  mService.restore("/ups/get.json");
-  AWAIT(cell(0)->stateLabel->text().startsWith(kDownloading));
   AWAIT(count(kFinished) == 1);
+  const auto listing = [](const std::string& address) {
+    return service::Script{.body = R"({"data":{"stream":[{"stream_type":"mp4hd","size":9,"segs":[
+        {"fileid":"x","size":9,"total_milliseconds_video":2499,"cdn_url":")" +
+                                   address + "\"}]}]}}"};
+  };
+  const std::pair<service::Script, QString> cases[] = {
+      {{.hangsUp = true}, "等待网络"},
+      {{.status = 503}, "服务器繁忙"},
+      {listing("http://127.0.0.1:1"), "服务器拒绝"},
+      {listing(mService.baseAddress() + "/none"), "服务器拒绝"},
+  };
+  mService.script("/ups/get.json", cases[0].first);
+  add({samples::kFilm});
+  AWAIT(mPage->taskArray().size() == 2);
+  const TaskPtr task = mPage->videoArray[0]->task.lock();
+  const auto text = [&] {
+    const auto cells = mPage->downloadTaskCollection->cells();
+    return cells.at(mPage->taskArray().indexOf(task))->stateLabel->text();
+  };
+  for (const auto& [script, shown] : cases) {
+    mService.script("/ups/get.json", script);
+    AWAIT(text().startsWith(shown));
+  }
+  mService.restore("/ups/get.json");
+  AWAIT(count(kFinished) == 2);
 }
 
 }  // namespace
