@@ -112,10 +112,12 @@ TEST_F(Download, TakesOneQualityAndLanguageOfSamplesThatShareAClip) {
 }
 
 TEST_F(Download, GivesTheFilmsOfBothServicesPictureForPicture) {
-  const fs::path mp4 = support::mediaFile({.more = "-t 2.2 -g 25"});  // its last segment is short
-  const fs::path flv = support::mediaFile({.container = "flv"});
   const support::TempFolder films;
-  fs::copy_file(mp4, films / "one.mp4");
+  const fs::path mp4 = films / "one.mp4";
+  // As a phone writes it that was held upright; its last segment is short.
+  OutputOf({"ffmpeg", "-v", "error", "-i", support::mediaFile({.more = "-t 2.2 -g 25"}), "-c",
+            "copy", "-metadata:s:v", "rotate=90", mp4});
+  const fs::path flv = support::mediaFile({.container = "flv"});
   fs::copy_file(flv, films / "two.flv");
   const service::LocalService service({.films = films.path(), .segmentSeconds = 1});
   const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
@@ -272,6 +274,42 @@ TEST_F(ScriptedDownload, GivesTheSameFileWhateverTheServerDoes) {
   for (const auto& [name, second] : secondAttempts) {
     EXPECT_TRUE(WithoutDates(stored(name)) == WithoutDates(stored("good"))) << name;
   }
+}
+
+TEST_F(ScriptedDownload, TakesTheFirstStreamsLanguageWhenNoneHasTheFilms) {
+  std::string& answer = offer("a", mCut).body;
+  answer.insert(answer.find("\"stream\""),
+                R"("dvd":{"audiolang":[{"vid":"a","langcode":"guoyu"}]},)");
+  answer.insert(answer.size() - 3, R"(,{"stream_type":"mp4hd","audio_lang":"en","size":1})");
+  DaemonUnderTest daemon(mHome.path());
+  daemon.write("add " + url("a") + "\nstart 1\n");
+  ASSERT_TRUE(daemon.says("DL_SUCCEEDED"));
+  daemon.exit();
+  expectFilm("a", mFilm);
+}
+
+TEST_F(ScriptedDownload, AFilmWhoseServerIsAwayLeavesItsPlaceUntilTheServiceListsOneThatSends) {
+  std::string& list = offer("a", mCut).body;
+  for (size_t at; (at = list.find(mServer.url("/a-"))) != list.npos;) {
+    list.replace(at, mServer.url("").size(), "http://127.0.0.1:1");
+  }
+  offer("b", mCut, [](HttpReply& reply, const std::string&, int attempt) {
+    if (attempt == 0) reply.delay = 10min;
+  });
+  DaemonUnderTest daemon(mHome.path());
+  daemon.write("set_max_concurrent_tasks 1\nadd " + url("a") + "\nadd " + url("b") +
+               "\nstart 1\nstart 2\n");
+  ASSERT_TRUE(daemon.says(daemon.status(2, "DL_DOWNLOADING")));
+
+  offer("a", mCut, [&](HttpReply& reply, const std::string&, int) {
+    reply.bytesPerSecond = mCut[1].size / 3;
+  });
+  const size_t waits = daemon.count(daemon.status(2, "DL_WAITING"));
+  ASSERT_TRUE(daemon.says(daemon.status(2, "DL_WAITING"), waits + 1));
+  ASSERT_TRUE(daemon.says("DL_SUCCEEDED", 2));
+  daemon.exit();
+  expectFilm("a", mFilm);
+  expectFilm("b", mFilm);
 }
 
 TEST_F(ScriptedDownload, FailsOnAFullDiskAndGoesOnOnceThereIsRoom) {

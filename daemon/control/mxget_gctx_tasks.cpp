@@ -35,7 +35,7 @@ int mxget_gctx::handle_timeout(int64_t milliseconds) {
   for (const task_ptr& task : mSchedule) {
     task->run_slot(running < slots);
     task->timer(milliseconds);
-    if (task->has_run_permit()) ++running;
+    if (task->takes_slot()) ++running;
     if (task->should_terminate()) done.push_back(task);
   }
   for (const task_ptr& task : done) purge_download_context(task);

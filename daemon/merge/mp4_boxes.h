@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "daemon/merge/mp4_tracks.h"
+
 namespace mxget {
 
 // A window over bytes that somebody else owns.
@@ -119,6 +121,7 @@ struct CTrak {
   int64_t size = 0;
   uint32_t height = 0;
   uint32_t width = 0;
+  display_matrix matrix = kUpright;
   int32_t timescale = 0;
   int32_t sample_delta = 0;
   std::string kind;  // "video", "audio" or empty

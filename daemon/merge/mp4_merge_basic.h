@@ -105,7 +105,7 @@ class Mp4_Merge_Basic {
   // A box that starts with version 0 and flags.
   void write_full_box(int64_t size, std::string_view type, uint32_t flags = 0);
   void write_times();
-  void write_matrix();
+  void write_matrix(const display_matrix& matrix);
   void write_int8(uint64_t value);
   void write_int4(uint32_t value);
   void write_int2(uint16_t value);

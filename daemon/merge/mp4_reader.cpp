@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <boost/thread/thread_only.hpp>
+#include <utility>
 
 #include "daemon/merge/big_endian.h"
 #include "daemon/merge/mp4_merge_basic.h"
@@ -211,8 +212,10 @@ int Mp4_Merge_Basic::analysis_mdhd(const CBuf& buf, CTrak& trak) const {
 }
 
 int Mp4_Merge_Basic::analysis_tkhd(const CBuf& buf, CTrak& trak) const {
+  const uint8_t* matrix = field(buf, 40, 52, 36);
   const uint8_t* size = field(buf, 76, 88, 6);
-  if (!size) return -1;
+  if (!matrix || !size) return -1;
+  for (uint32_t& value : trak.matrix) value = GetBE32(std::exchange(matrix, matrix + 4));
   trak.width = GetBE16(size);
   trak.height = GetBE16(size + 4);
   return 0;
@@ -331,6 +334,7 @@ int Mp4_Merge_Basic::get_video(CVideo& video, const CTrak& trak, int slice) {
   video.fps = per_second(1, trak);
   video.width = trak.width;
   video.height = trak.height;
+  video.matrix = trak.matrix;
 
   if (!trak.sync_samples) {
     for (CSample& each : video.samples) each.sync = 1;

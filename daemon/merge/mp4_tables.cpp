@@ -138,6 +138,7 @@ CStbl get_audio_stbl(const CAudio& audio, int32_t chunk, bool wide) {
 CTrak get_video_trak(const CVideo& video, int32_t chunk, bool wide) {
   CTrak trak = get_trak(video, get_video_stbl(video, chunk, wide), kVmhd);
   trak.width = video.width;
+  trak.matrix = video.matrix;
   trak.height = video.height;
   return trak;
 }

@@ -1,11 +1,16 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <optional>
 #include <string>
 #include <vector>
 
 namespace mxget {
+
+// How the pictures are turned and moved when they are shown, as in a file's header.
+using display_matrix = std::array<uint32_t, 9>;
+inline constexpr display_matrix kUpright = {0x10000, 0, 0, 0, 0x10000, 0, 0, 0, 0x40000000};
 
 // One sample of the merged film, and where its bytes lie.
 struct CSample {
@@ -41,6 +46,7 @@ struct CVideo : media_track {
   float fps = 0;
   uint32_t width = 0;
   uint32_t height = 0;
+  display_matrix matrix = kUpright;
 
   void reset() { *this = {}; }
 };

@@ -102,7 +102,7 @@ void Mp4_Merge_Basic::write_mvhd(const CMoov& moov) {
   write_int4(kMovieRate);
   write_int2(kFullVolume);
   write_zero(10);
-  write_matrix();
+  write_matrix(kUpright);
   write_zero(24);
   write_int4(kAudioTrackId + 1);  // the next free one
 }
@@ -138,7 +138,7 @@ void Mp4_Merge_Basic::write_tkhd(const CTrak& trak, uint32_t id, uint16_t volume
   write_zero(12);  // reserved, layer, alternate group
   write_int2(volume);
   write_zero(2);
-  write_matrix();
+  write_matrix(trak.matrix);
   write_int4(trak.width << 16);
   write_int4(trak.height << 16);
 }
@@ -317,8 +317,8 @@ void Mp4_Merge_Basic::write_times() {
   write_int4(static_cast<uint32_t>(mCreationTime));  // last changed
 }
 
-void Mp4_Merge_Basic::write_matrix() {
-  for (const int value : {0x10000, 0, 0, 0, 0x10000, 0, 0, 0, 0x40000000}) write_int4(value);
+void Mp4_Merge_Basic::write_matrix(const display_matrix& matrix) {
+  for (const uint32_t value : matrix) write_int4(value);
 }
 
 void Mp4_Merge_Basic::write_int8(uint64_t value) { write_bytes(ToBE<8>(value).data(), 8); }

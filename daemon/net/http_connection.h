@@ -82,6 +82,8 @@ class http_connection : public std::enable_shared_from_this<http_connection>, pu
   tcp::socket& socket() { return socket_->socket(); }
   /// The address of the latest attempt; empty before the first.
   std::string getaddr() const { return mAddress; }
+  /// Whether the last attempt found the machine, but no server that listens.
+  bool was_refused() const { return mWasRefused; }
   const buffer_queue& send_queue() const { return send_queue_; }
   /// Where the answer to `request_url` sends its reader; empty when nowhere.
   std::string location() const;
@@ -162,6 +164,7 @@ class http_connection : public std::enable_shared_from_this<http_connection>, pu
   std::deque<tcp::endpoint> endpoints_;
   size_t next_endpoint_ = 0;
   std::string mAddress;
+  bool mWasRefused = false;
   int attempts_ = 0;
   int redirects_ = 0;
   static constexpr int max_attempts_ = 2;

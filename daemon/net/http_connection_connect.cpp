@@ -149,6 +149,7 @@ void http_connection::handle_connect(const error_code& error, unsigned socket_id
   if (closed_ || socket_id != socket_->id()) return;
   logger().log(LM_INFO, "http_connection::handle_connect [0x%08x] ec %d %s\n", socket_id,
                error.value(), error.message().c_str());
+  mWasRefused = error == boost::asio::error::connection_refused;
   if (error) {
     if (attempts_ >= max_attempts_) return fail(could_not_connect);
     initiate_connection();

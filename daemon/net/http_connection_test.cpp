@@ -170,14 +170,15 @@ TEST_F(Connection, FindsAHostByItsIpv4Address) {
 TEST_F(Connection, EveryFailureReachesItsCallbackOnce) {
   boost::asio::io_service service;
   const tcp::socket deaf(service, kAnyLocalPort);  // bound, but not listening
-  const std::pair<std::string, error_code> cases[] = {
-      {"http://127.0.0.1:" + std::to_string(deaf.local_endpoint().port()), could_not_connect},
-      {"http://0.0.0.0/", could_not_connect},
-      {"http://" + std::string(64, 'x'), could_not_resolve},
+  const std::tuple<std::string, error_code, bool> cases[] = {
+      {"http://127.0.0.1:" + std::to_string(deaf.local_endpoint().port()), could_not_connect, true},
+      {"http://0.0.0.0/", could_not_connect, false},
+      {"http://" + std::string(64, 'x'), could_not_resolve, false},
   };
-  for (const auto& [url, error] : cases) {
+  for (const auto& [url, error, refused] : cases) {
     Exchange exchange;
     EXPECT_THAT(exchange.get(url).connects, ElementsAre(error)) << url;
+    EXPECT_EQ(exchange.connection->was_refused(), refused) << url;
     EXPECT_THAT(exchange.results, testing::IsEmpty());
   }
   server.serve("/", {.headers = {"Broken\1: header"}});

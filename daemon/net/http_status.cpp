@@ -25,6 +25,7 @@ constexpr std::pair<http_status_code_t, std::string_view> kStatusLines[] = {
     {not_implemented, "HTTP/1.0 501 Not Implemented\r\n"},
     {bad_gateway, "HTTP/1.0 502 Bad Gateway\r\n"},
     {service_unavailable, "HTTP/1.0 503 Service Unavailable\r\n"},
+    {gateway_timeout, "HTTP/1.0 504 Gateway Timeout\r\n"},
 };
 
 std::string_view StatusLine(http_status_code_t code) {

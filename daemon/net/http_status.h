@@ -22,7 +22,16 @@ enum class http_status_code_t : int {
   not_implemented = 501,
   bad_gateway = 502,
   service_unavailable = 503,
+  gateway_timeout = 504,
 };
+
+/// Whether the server, or the one behind it, is away for a while.
+constexpr bool is_outage(int status) {
+  const auto code = static_cast<http_status_code_t>(status);
+  return code == http_status_code_t::bad_gateway ||
+         code == http_status_code_t::service_unavailable ||
+         code == http_status_code_t::gateway_timeout;
+}
 
 /// The status line with its line end; that of 500 for a code that has none.
 boost::asio::const_buffer http_status_code_to_buffer(http_status_code_t code);

@@ -1,6 +1,7 @@
 #include "daemon/net/libcurl_get.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <iterator>
 #include <utility>
@@ -34,6 +35,17 @@ int SetUp(CURL* curl, const char* url, std::string& body, char* reason) {
   return code;
 }
 
+get_facts FactsOf(CURL* curl, CURLcode code) {
+  const char* address = nullptr;
+  long status = 0;
+  long systemError = 0;
+  curl_easy_getinfo(curl, CURLINFO_PRIMARY_IP, &address);
+  curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
+  curl_easy_getinfo(curl, CURLINFO_OS_ERRNO, &systemError);
+  return {address ? address : "", static_cast<int>(status),
+          code == CURLE_COULDNT_CONNECT && systemError == ECONNREFUSED};
+}
+
 }  // namespace
 
 size_t writer(const char* data, size_t size, size_t count, std::string* body) {
@@ -53,8 +65,24 @@ bool is_unanswered(int result) {
   return std::ranges::find(kNoAnswer, static_cast<CURLcode>(result)) != std::end(kNoAnswer);
 }
 
+mxget_error mxget_error_of(int result) {
+  switch (result) {
+    case CURLE_OK:
+      return ok;
+    case CURLE_COULDNT_RESOLVE_PROXY:
+    case CURLE_COULDNT_RESOLVE_HOST:
+      return could_not_resolve;
+    case CURLE_COULDNT_CONNECT:
+      return could_not_connect;
+    case CURLE_OPERATION_TIMEDOUT:
+      return conn_timeout;
+    default:
+      return conn_broken;
+  }
+}
+
 int libcurl_get(const char* url, std::string& body, std::string& error,
-                std::chrono::seconds silence, std::string* peer) {
+                std::chrono::seconds silence, get_facts* facts) {
   char reason[CURL_ERROR_SIZE] = "";  // outlives the handle
   const xo::utils::CurlHandle curl = xo::utils::make_curl_handle();
   if (!curl) Complain(" Failed to create CURL connection");
@@ -68,9 +96,7 @@ int libcurl_get(const char* url, std::string& body, std::string& error,
   curl_easy_setopt(curl.get(), CURLOPT_LOW_SPEED_TIME, static_cast<long>(silence.count()));
 
   const CURLcode code = curl_easy_perform(curl.get());
-  const char* address = nullptr;
-  curl_easy_getinfo(curl.get(), CURLINFO_PRIMARY_IP, &address);
-  if (peer && address) *peer = address;
+  if (facts) *facts = FactsOf(curl.get(), code);
   if (code == CURLE_OK) return 0;
   Complain(" Failed to get" + BlankSecrets(url ? url : "") + reason);
   error += "Failed to get ";

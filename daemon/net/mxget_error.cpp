@@ -12,6 +12,7 @@ constexpr std::pair<int, const char*> mxget_error_msg_table[] = {
     {conn_timeout, "'conn_timeout'"},
     {conn_idle_timeout, "'conn_idle_timeout'"},
     {invalid_response, "'invalid_response'"},
+    {conn_broken, "'conn_broken'"},
 };
 
 }  // namespace

@@ -14,6 +14,7 @@ enum mxget_error {
   conn_timeout = 2002,
   conn_idle_timeout = 2003,
   invalid_response = 2004,
+  conn_broken = 2005,  // also for reports: any other failure on the way
 };
 
 }  // namespace mxget
@@ -37,6 +38,12 @@ const mxget_error_category& get_mxget_category();
 
 inline boost::system::error_code make_error_code(mxget_error code) {
   return {code, get_mxget_category()};
+}
+
+/// For reports.
+inline int mxget_error_of(const boost::system::error_code& error) {
+  if (!error) return ok;
+  return error.category() == get_mxget_category() ? error.value() : conn_broken;
 }
 
 }  // namespace mxget

@@ -6,11 +6,10 @@
 #include "common/xo/util/text.h"
 #include "daemon/net/http_connection.h"
 #include "daemon/source/source_log.h"
+#include "daemon/task/daemon_lines.h"
 
 namespace mxget {
 namespace {
-
-enum Step { ITEM_INFO_CONNECT = 100, ITEM_INFO_DATA, SEGMENT_LIST_CONNECT, SEGMENT_LIST_DATA };
 
 constexpr struct {
   std::string_view name;
@@ -137,6 +136,7 @@ void source_pn_resource::get_pellano_video_segs_info_on_connect(const error_code
   logger().log(LM_INFO,
                "source_pn_resource::get_pellano_video_segs_info_on_connect res %s ec %s addr %s\n",
                evid().c_str(), error.message().c_str(), connection->getaddr().c_str());
+  count_missing_server();
   end_open(context, OPEN_FAILED);
 }
 
@@ -149,7 +149,10 @@ void source_pn_resource::get_pellano_video_segs_info_on_data(const error_code& e
   if (error) {
     logger().log(LM_INFO, "source_pn_resource::get_pellano_video_segs_info_on_data res %s ec %s\n",
                  evid().c_str(), error.message().c_str());
-    count_attempt();
+  }
+  const bool lackedServer = lacked_server(error, connection);
+  if (error || lackedServer) {
+    lackedServer ? count_missing_server() : count_attempt();
     return end_open(context, OPEN_FAILED);
   }
   if (state() != OPENING) return;

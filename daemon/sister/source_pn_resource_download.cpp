@@ -8,11 +8,10 @@
 #include "daemon/net/http_connection.h"
 #include "daemon/sister/source_pn_resource.h"
 #include "daemon/source/source_log.h"
+#include "daemon/task/daemon_lines.h"
 
 namespace mxget {
 namespace {
-
-enum Step { FLASH_PATH_CONNECT = 104, FLASH_PATH_DATA, RANGE_CONNECT, RANGE_DATA };
 
 // The answer is one address, and the XML reader takes stack for each level of nesting.
 constexpr size_t kLongestAnswer = 16 << 10;
@@ -54,7 +53,7 @@ int source_pn_resource::flvsvc_get_flashpath(read_ctx_ptr context) {
 void source_pn_resource::flvsvc_get_flashpath_on_connect(const error_code& error,
                                                          connection_ptr connection,
                                                          read_ctx_ptr context) {
-  end_flash_path_connect(error, connection, context, FLASH_PATH_CONNECT,
+  end_flash_path_connect(error, connection, context, SISTER_FLASH_PATH_CONNECT,
                          "source_pn_resource::flvsvc_get_flashpath_on_connect ec %s  #%d [%" PRId64
                          ", %" PRId64 "] real_uri %s\n");
 }
@@ -64,7 +63,7 @@ void source_pn_resource::flvsvc_get_flashpath_on_data(const error_code& error,
                                                       read_ctx_ptr context) {
   log_answer(*connection);
   connection->should_close_sock_ = true;
-  notify_step(FLASH_PATH_DATA, *connection, error);
+  notify_step(SISTER_FLASH_PATH_DATA, *connection, error);
   http_response_parser& answer = answer_of(*connection);
   const bool ok = !error && answer.status() == static_cast<int>(http_status_code_t::ok);
   const std::string location = error ? "" : next_address(*context, *connection);
@@ -122,12 +121,12 @@ int source_pn_resource::cdn_download(read_ctx_ptr context) {
 
 void source_pn_resource::pn_download_on_connect(const error_code& error, connection_ptr connection,
                                                 read_ctx_ptr context) {
-  end_range_connect(error, connection, context, RANGE_CONNECT);
+  end_range_connect(error, connection, context, SISTER_RANGE_CONNECT);
 }
 
 void source_pn_resource::pn_download_on_data(const error_code& error, connection_ptr connection,
                                              read_ctx_ptr context) {
-  notify_step(RANGE_DATA, *connection, error);
+  notify_step(SISTER_RANGE_DATA, *connection, error);
   if (!error && !answer_of(*connection).dumped) {
     for (const buffer_ptr& sent : connection->send_queue()) {
       logger().log(LM_INFO, "[source_pn_resource::pn_download_on_data:send]%s",

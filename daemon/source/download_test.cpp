@@ -184,7 +184,7 @@ TEST(MainSource, AServerThatNeverAnswersUsablyFailsTheTaskUntilItIsStartedAgain)
 TEST(MainSource, AServerThatMostlyFailsIsAskedForAsLongAsItBringsNewBytes) {
   std::vector<HttpReply> media;
   for (int round = 0; round < 3; ++round) {
-    media.insert(media.end(), retry_limit::kTicks - 2, {.status = 503});
+    media.insert(media.end(), retry_limit::kTicks - 2, {.status = 500});
     media.push_back({.body = kBytes, .cutAfter = 1000});
   }
   media.push_back(kWhole);
@@ -194,14 +194,20 @@ TEST(MainSource, AServerThatMostlyFailsIsAskedForAsLongAsItBringsNewBytes) {
   daemon.expect_success(task);
 }
 
-TEST(MainSource, ADownloadThatHasBegunOutlastsALossOfTheNetwork) {
-  ClipDaemon daemon({kCut});
-  const task_ptr task = daemon.add_and_receive_some();
-  daemon.server.serve("/where",
-                      HttpReply{.headers = {"Location: http://127.0.0.1:1/"}, .status = 302});
-  daemon.settled_ticks(task, 2 * retry_limit::kTicks);
-  daemon.server.serve("/where", kWhole);
-  daemon.expect_success(task);
+TEST(MainSource, ADownloadThatHasBegunOutlastsALossOfTheNetworkOrOfItsServer) {
+  const std::pair<HttpReply, std::string> losses[] = {
+      {{.headers = {"Location: http://127.0.0.1:1/"}, .status = 302}, R"("refused":1)"},
+      {{.status = 502}, R"("status":502)"},
+      {{.body = "<html>", .status = 504}, R"("status":504)"}};
+  for (const auto& [loss, told] : losses) {
+    ClipDaemon daemon({kCut});
+    const task_ptr task = daemon.add_and_receive_some();
+    daemon.server.serve("/where", loss);
+    daemon.settled_ticks(task, 2 * retry_limit::kTicks);
+    EXPECT_THAT(daemon.log.with(R"({"connect")"), Contains(HasSubstr(told)));
+    daemon.server.serve("/where", kWhole);
+    daemon.expect_success(task);
+  }
 }
 
 TEST(MainSource, AFilmThatIsReplacedWhileItLoadsIsFetchedAnewAndLeavesNothingBehind) {

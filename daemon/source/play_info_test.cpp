@@ -133,12 +133,16 @@ TEST(PlayInfo, RefusalsAndHostileAnswersFailTheTaskWithOneErrorLine) {
   }
 }
 
-TEST(PlayInfo, ATaskWaitsForTheNetworkHoweverLongItIsAway) {
+TEST(PlayInfo, ATaskWaitsForNetworkAndServiceHoweverLongTheyAreAway) {
   InfoDaemon daemon;
   daemon.settings().play_info_hosts({"http://127.0.0.1:1"});
   const task_ptr task = daemon.add("mvseg://clip");
   daemon.settled_ticks(task, 2 * retry_limit::kTicks);
+  EXPECT_THAT(daemon.log.with(R"({"connect")"), ElementsAre(HasSubstr(R"("refused":1)")));
   daemon.settings().play_info_hosts({daemon.server.url("")});
+  daemon.server.serve("/ups/get.json", HttpReply{.body = "<html>", .status = 503});
+  daemon.settled_ticks(task, 2 * retry_limit::kTicks);
+  EXPECT_THAT(daemon.log.with(R"({"connect")"), Contains(HasSubstr(R"("status":503)")));
   daemon.answer_with(answer(stream("flvhd")));
   EXPECT_TRUE(
       daemon.tick_until(task, [&] { return task->get_source()->state() == source::OPENED; }));

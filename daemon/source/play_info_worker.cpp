@@ -7,6 +7,7 @@
 #include "daemon/config/config.h"
 #include "daemon/config/stat_vars.h"
 #include "daemon/net/buffer.h"
+#include "daemon/net/http_status.h"
 #include "daemon/net/libcurl_get.h"
 #include "daemon/source/play_info_errors.h"
 #include "daemon/source/source_log.h"
@@ -17,8 +18,6 @@ namespace mxget {
 namespace {
 
 using xo::common::Singleton;
-
-enum Step { PLAY_INFO_CONNECT = 200, PLAY_INFO_DATA };
 
 constexpr std::chrono::seconds kLongestSilence(30);
 
@@ -39,12 +38,13 @@ class source_mv_resource::play_info_worker {
     logger().log(LM_DEBUG, "download_ups_url_str: %s\n", BlankSecrets(*url).c_str());
     std::string body;
     std::string error;
-    std::string peer;
-    const int result = libcurl_get(url->c_str(), body, error, kLongestSilence, &peer);
+    get_facts facts;
+    const int result = libcurl_get(url->c_str(), body, error, kLongestSilence, &facts);
 
     mTask = mSource->task();
     if (!mTask || mTask->stopped()) return finish(FAILED);
-    tell_steps(peer, result);
+    tell_steps(facts, result);
+    if (is_outage(facts.status)) return on_outage(facts.status);
     if (result != 0) {
       return on_failed_transfer(result, error, body.empty() && is_unanswered(result));
     }
@@ -57,19 +57,19 @@ class source_mv_resource::play_info_worker {
   // The last step, since a tick may open the source again right after it.
   void finish(State outcome, bool wasAnswered = true) {
     mContext->result = outcome == OPENED ? 0 : -1;
-    if (outcome == OPEN_FAILED && wasAnswered) mSource->count_attempt();
+    if (outcome == OPEN_FAILED) {
+      wasAnswered ? mSource->count_attempt() : mSource->count_missing_server();
+    }
     mSource->end_opening(outcome);
     if (outcome == OPENED) mSource->schedule_soon();
     mContext->wakeup();
   }
 
-  void tell_steps(const std::string& peer, int result) {
-    const bool connected = result == 0 || !peer.empty();
-    mTask->notify_connect(PLAY_INFO_CONNECT, peer,
-                          connected ? download_context::kStepSucceeded : result);
-    if (!connected) return;
-    mTask->notify_connect(PLAY_INFO_DATA, peer,
-                          result == 0 ? download_context::kStepSucceeded : result);
+  void tell_steps(const get_facts& facts, int result) {
+    const step_result end = result_of_step(mxget_error_of(result), facts.refused, facts.status);
+    const bool connected = result == 0 || !facts.peer.empty();
+    mTask->notify_connect(PLAY_INFO_CONNECT, facts.peer, connected ? step_result() : end);
+    if (connected) mTask->notify_connect(PLAY_INFO_DATA, facts.peer, end);
   }
 
   void report(const char* errorClass, int code) {
@@ -88,6 +88,14 @@ class source_mv_resource::play_info_worker {
       mSource->fail_task(kServiceUnreachable, "mv_getplaylist_on_connect failed");
     }
     finish(OPEN_FAILED, !unanswered);
+  }
+
+  void on_outage(int status) {
+    logger().log(LM_INFO, "source_mv_resource::mv_getplaylist_on_data status %d w.r.t. %s\n",
+                 status, mResource.c_str());
+    try_next_host();
+    report(ups_outtime_code, status);
+    finish(OPEN_FAILED, /*wasAnswered=*/false);
   }
 
   void on_empty_answer(const std::string& error) {

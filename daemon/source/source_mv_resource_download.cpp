@@ -9,8 +9,6 @@
 namespace mxget {
 namespace {
 
-enum Step { FLASH_PATH_CONNECT = 202, FLASH_PATH_DATA, RANGE_CONNECT, RANGE_DATA };
-
 // A segment's address may serve the media itself, which is not to be loaded just to be dropped.
 bool too_long_for_an_address(const http_response_parser& answer) {
   constexpr int64_t kLongest = 64 << 10;

@@ -34,6 +34,13 @@ source_mv_resource::stream_list known_streams(const cJSON* streams, const std::s
   return known;
 }
 
+// The wanted one, unless no stream has it: then that of the first, which the player takes too.
+std::string offered_language(const cJSON* streams, const std::string& wanted) {
+  const auto all = known_streams(streams, "");
+  if (all.empty() || !known_streams(streams, wanted).empty()) return wanted;
+  return json::text(cJSON_GetArrayItem(streams, all.front().index), "audio_lang");
+}
+
 int rank(const segments_streamtype_index& stream) {
   return stream_type_to_mv_definition(stream.definition);
 }
@@ -57,6 +64,7 @@ void source_mv_resource::choose_definition(const std::string& definition,
 
 auto source_mv_resource::choose_streams(const cJSON* streams, mvpn_video_info_ext& video)
     -> stream_list {
+  mLanguageCode = offered_language(streams, mLanguageCode);
   stream_list listed;
   std::string wanted = get_exsit_streams_from_json(streams, video, listed, mLanguageCode);
   if (wanted.empty()) wanted = video.bestDefinition;

@@ -114,7 +114,7 @@ void source_mx_resource_base::publish_segments(const mvpn_video_info_ext& video)
   mPreloadMarks.assign(video.files.size() + 1, false);
   mInfoReady = true;
   remove_earlier_files();
-  mFinishedFilm = film_made_before();
+  mWasMadeBefore = !film_made_before().empty();
   mRetries.reset(get_download_offset());
 }
 
@@ -133,6 +133,7 @@ void source_mx_resource_base::fail_task(int code, const std::string& description
 }
 
 void source_mx_resource_base::count_attempt() {
+  mServerWait.end();
   if (!mRetries.is_reached(get_download_offset())) return;
   const auto owner = task();
   if (owner && owner->error_code() == 0) fail_task(kServiceUnreachable, "no usable answer");
@@ -150,7 +151,10 @@ void source_mx_resource_base::schedule_soon() {
 
 int source_mx_resource_base::timer(int milliseconds) {
   if (!task()) return -1;
-  if (milliseconds > 0) mRetries.tick();
+  if (milliseconds > 0) {
+    mRetries.tick();
+    if (!mServerWait.tick()) return 0;
+  }
   const State now = state();
   if (now == IDLE || now == OPEN_FAILED) return begin_opening();
   return now == OPENED ? schedule_ranges() : -1;
@@ -164,7 +168,7 @@ int source_mx_resource_base::begin_opening() {
 }
 
 int source_mx_resource_base::schedule_ranges() {
-  if (std::unique_lock lock(mLock); !mFinishedFilm.empty()) {
+  if (std::unique_lock lock(mLock); mWasMadeBefore) {
     lock.unlock();
     stop_in(FETCHED);
     return 0;
@@ -221,6 +225,7 @@ void source_mx_resource_base::stop_in(State end) {
 
 int source_mx_resource_base::hold_on(bool post) {
   if (post) {
+    mServerWait.ask_at_next_tick();  // when the task goes on
     host().post_to_main([self = shared_from_this()] { self->hold_on(false); });
     return 0;
   }

@@ -11,8 +11,10 @@
 #include <vector>
 
 #include "daemon/net/cache_owner.h"
+#include "daemon/source/film_note.h"
 #include "daemon/source/resource_url.h"
 #include "daemon/source/retry_limit.h"
+#include "daemon/source/server_wait.h"
 #include "daemon/source/swap_file_claim.h"
 #include "daemon/task/source.h"
 #include "daemon/task/task_codes.h"
@@ -65,6 +67,7 @@ class source_mx_resource_base : public source,
   int hold_on(bool post) override;
   /// The scheduler: opens the source, then starts ranges until all segments are there.
   int timer(int milliseconds) override;
+  bool awaits_server() const override { return mServerWait.is_long(); }
 
   /// In the order of the segments; one that has no file yet is left out.
   bool segment_swap_filenames(std::vector<std::string>& names) const override;
@@ -146,10 +149,12 @@ class source_mx_resource_base : public source,
   /// Gives the task its error code, writes its "err" line and fails the source, by which the task's
   /// next tick fails too. Opening and transfers end; what they still report changes nothing.
   void fail_task(int code, const std::string& description);
-  /// For each range that has ended and each opening that will be tried again, unless the service
-  /// was out of reach: for the network, a task waits. Fails it when attempts have long brought
-  /// nothing.
+  /// For each range that has ended and each opening that will be tried again. Fails the task when
+  /// attempts have long brought nothing.
   void count_attempt();
+  /// In its place when the server was out of reach or overloaded: for one, a task waits without
+  /// end.
+  void count_missing_server() { mServerWait.count_failure(); }
   /// Whether its number, duration and size are within what a service may claim.
   static bool is_plausible(const segment_record& file);
   /// Whether there are records, sorted, plausible and numbered 0, 1, 2 and so on.
@@ -196,11 +201,16 @@ class source_mx_resource_base : public source,
   /// Also forgets the segment's real address. Returns -1.
   int fail_range(const error_code& error, const read_ctx_ptr& context,
                  const connection_ptr& connection, int result = -1);
+  /// Whether the service may by now list another address for a range that has failed.
+  bool needs_new_list(const error_code& error, const source_async_read_ctx& context,
+                      const connection_ptr& connection);
   /// Empty unless the source is opened and has this segment.
   std::optional<segment_record> opened_segment(int segment) const;
   void change_segment(int segment, const std::function<void(segment_record&)>& change);
   void clear_preload_mark(int segment);
-  void notify_step(int itype, const http_connection& connection, const error_code& error) const;
+  void notify_step(int itype, http_connection& connection, const error_code& error) const;
+  /// Whether an exchange has found no server, or one that is away for a while.
+  static bool lacked_server(const error_code& error, const connection_ptr& connection);
   static http_response_parser& answer_of(http_connection& connection);
   static std::string answer_summary(http_connection& connection);
   /// Once for each connection.
@@ -238,10 +248,8 @@ class source_mx_resource_base : public source,
 
   void merge(unsigned cancellations);
   std::string choose_destination();
-  /// A file that names the film which this task's merge makes, until the application has heard of
-  /// its success. By it, the start after a kill knows the film, and so does a delete.
-  std::string note_of_film() const;
-  /// That film, if it is whole; else empty.
+  film_note note() const { return film_note(resource_name()); }
+  /// The film, if an earlier run has made it and nobody heard of it; else empty.
   std::string film_made_before() const;
   void tell_success(const std::string& film);
 
@@ -258,8 +266,8 @@ class source_mx_resource_base : public source,
     std::unique_ptr<swap_file_claim> claim;
   };
   std::optional<unstored_film> mUnstored;
-  std::string mFinishedFilm;  // by an earlier run
-  std::string mMergeDest;     // from the start of a merge, for as long as it may have files
+  bool mWasMadeBefore = false;  // so that there is nothing to fetch
+  std::string mMergeDest;       // from the start of a merge, for as long as it may have files
 
   mutable std::mutex mHeadLock;  // guards the map, whose records belong to their caches, and:
   std::map<int, source_tmp_file_meta_info> mHeads;
@@ -269,6 +277,7 @@ class source_mx_resource_base : public source,
   std::map<int, std::weak_ptr<http_connection>> mConnections;
 
   retry_limit mRetries;
+  server_wait mServerWait;
   // How often a segment was refused from this byte on. Main pool only.
   std::map<std::pair<int, int64_t>, int> mRefusals;
   std::atomic<int64_t> mReaderPosition{0};

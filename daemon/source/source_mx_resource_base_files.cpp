@@ -154,10 +154,11 @@ void source_mx_resource_base::remove_earlier_files() {
 
 int source_mx_resource_base::clear() {
   const std::scoped_lock lock(mLock);
-  std::vector<std::string> files = {note_of_film()};
+  std::vector<std::string> files;
   const auto unstored = std::exchange(mUnstored, {});
   if (unstored) files.push_back(unstored->dest + ".tmp");
   if (const std::string film = film_made_before(); !film.empty()) files.push_back(film);
+  note().drop();
   for (const std::string& file : files) xo::utils::filesystem_remove(file);
   // A task that is added again needs the segments' files, while a merge may still hold this source.
   clear_cache(kAllSegments);

@@ -1,14 +1,11 @@
 // The finished film: its name, and the merge as the task sees it.
 
 #include <algorithm>
-#include <filesystem>
 
-#include "common/osal/whole_file.h"
 #include "common/xo/util/encodings.h"
 #include "common/xo/util/files.h"
 #include "daemon/merge/post_processing.h"
 #include "daemon/merge/store_name.h"
-#include "daemon/source/client_key.h"
 #include "daemon/source/source_log.h"
 #include "daemon/source/source_mx_resource_base.h"
 #include "daemon/task/download_context.h"
@@ -16,11 +13,8 @@
 namespace mxget {
 namespace {
 
-namespace fs = std::filesystem;
 using xo::utils::filesystem_exists;
 using xo::utils::filesystem_remove;
-
-constexpr const char* kNotePrefix = "VideoCache/.";
 
 // The name is a video's title, never a path.
 std::string without_separators(std::string title) {
@@ -32,18 +26,6 @@ std::string without_separators(std::string title) {
 // Not a hidden file: the viewer would look for it in vain, and some program might obey it.
 std::string name_from(const std::string& title) {
   return without_separators(title.starts_with('.') ? "_" + title : title);
-}
-
-// Whether another task made this film, or was killed while it did, and has not told of it yet.
-bool belongs_to_another(const std::string& film, const std::string& own_note) {
-  const auto names_film = [&](const fs::directory_entry& file) {
-    const std::string path = file.path();
-    std::error_code ignored;
-    return path.starts_with(kNotePrefix) && path != own_note &&
-           file.file_size(ignored) == film.size() && ReadWholeFile(path) == film;
-  };
-  std::error_code none;
-  return std::ranges::any_of(fs::directory_iterator("VideoCache", none), names_film);
 }
 
 void log_outcome(const char* text) {
@@ -87,8 +69,8 @@ std::string source_mx_resource_base::choose_destination() {
   lock.unlock();
 
   // Another task's film of this name may wait to be stored, and must not be merged over.
-  const auto reserved = [note = note_of_film()](const std::string& dest) {
-    return !swap_file_claim::take(dest) || belongs_to_another(dest, note);
+  const auto reserved = [this](const std::string& dest) {
+    return !swap_file_claim::take(dest) || note().is_of_another(dest);
   };
   const std::string path =
       final_store_path(name, suffix(), overwrite_existing_destfile(), reserved);
@@ -98,20 +80,10 @@ std::string source_mx_resource_base::choose_destination() {
   return path;
 }
 
-// The URL may hold secrets.
-std::string source_mx_resource_base::note_of_film() const {
-  return kNotePrefix + buffer_md5(resource_name());
-}
-
 std::string source_mx_resource_base::film_made_before() const {
-  const std::string film = ReadWholeFile(note_of_film()).value_or("");
-  if (film.empty() || !filesystem_exists(film) || filesystem_exists(film + ".tmp")) return {};
-  // With segments left, it may be another film that this one was to replace.
   std::vector<std::string> segments;
   segment_swap_filenames(segments);
-  return std::ranges::none_of(segments, [](const auto& file) { return filesystem_exists(file); })
-             ? film
-             : "";
+  return note().find(segments);
 }
 
 void source_mx_resource_base::tell_success(const std::string& film) {
@@ -120,7 +92,7 @@ void source_mx_resource_base::tell_success(const std::string& film) {
   replace_store_name(film);
   owner->status(DL_MEDIA_MERGED);
   // First: with the note there, a delete would take a film that the application counts as finished.
-  if (host().is_heard()) filesystem_remove(note_of_film());
+  if (host().is_heard()) note().drop();
   owner->status(DL_SUCCEEDED);
   log_outcome("merge ok");
 }
@@ -138,10 +110,7 @@ void source_mx_resource_base::merge(unsigned cancellations) {
     }
   };
 
-  std::unique_lock lock(mLock);
-  const std::string finished = std::exchange(mFinishedFilm, {});
-  lock.unlock();
-  if (!finished.empty()) return tell_success(finished);
+  if (const std::string film = film_made_before(); !film.empty()) return tell_success(film);
 
   log_outcome("begin merge");
   const std::string dest = choose_destination();
@@ -150,12 +119,12 @@ void source_mx_resource_base::merge(unsigned cancellations) {
   if (files.empty()) return fail("no segment");
 
   // Should we be killed, only the application can remove what the merge leaves.
-  lock.lock();
+  std::unique_lock lock(mLock);
   mMergeDest = dest;
   lock.unlock();
   xo::utils::ensure_directory_path("VideoCache");
   // A film that is there already isn't this task's before it is replaced.
-  if (!filesystem_exists(dest)) std::ignore = WriteShortLivedFile(note_of_film(), dest);
+  if (!filesystem_exists(dest)) note().write(dest);
   owner->print_info();
 
   const int result = merge_segments(files, dest, cancelled);
@@ -164,7 +133,7 @@ void source_mx_resource_base::merge(unsigned cancellations) {
   if (result == kMergeNotStored) mUnstored = {dest, swap_file_claim::take(dest)};
   if (!mUnstored) mMergeDest.clear();
   lock.unlock();
-  if (result != kMergeDone || owner->stopped()) filesystem_remove(note_of_film());
+  if (result != kMergeDone || owner->stopped()) note().drop();
   if (owner->stopped()) {
     if (result == kMergeDone) filesystem_remove(dest);
     if (result == kMergeNotStored) clear();

@@ -25,6 +25,10 @@ int64_t total_of(const http_response_parser& answer) {
                                                 : answer.instance_length();
 }
 
+bool is_unreachable(const boost::system::error_code& error) {
+  return error == could_not_resolve || error == could_not_connect;
+}
+
 enum class Body { media, text, too_early };
 
 // Every container has a control character among its first bytes; a page or a message has none.
@@ -155,6 +159,7 @@ void source_mx_resource_base::receive_range(const error_code& error, const read_
     return;
   }
   context->result = 0;
+  mServerWait.end();
   download_procedure_bottom_half(error, context, connection);
 }
 
@@ -223,13 +228,19 @@ int source_mx_resource_base::fail_range(const error_code& error, const read_ctx_
   context->result = result;
   change_segment(context->nth, [](segment_record& record) { record.realUrl.clear(); });
   download_procedure_bottom_half(error, context, connection);
+  if (state() == OPENED && needs_new_list(error, *context, connection)) stop_in(OPEN_FAILED);
+  return -1;
+}
+
+bool source_mx_resource_base::needs_new_list(const error_code& error,
+                                             const source_async_read_ctx& context,
+                                             const connection_ptr& connection) {
+  // The listed server is away. One behind a redirection is looked up anew for each range.
+  if (awaits_server() && context.real_uri.empty()) return true;
   // One refusal may be a whim. After two, the film was replaced or its addresses have expired, and
   // the service may list others by now.
   const bool refused = !error && connection && answer_of(*connection).status() / 100 == 4;
-  if (refused && state() == OPENED && ++mRefusals[{context->nth, context->first}] == 2) {
-    stop_in(OPEN_FAILED);
-  }
-  return -1;
+  return refused && ++mRefusals[{context.nth, context.first}] == 2;
 }
 
 int source_mx_resource_base::download_procedure_bottom_half(const error_code& error,
@@ -246,11 +257,11 @@ int source_mx_resource_base::download_procedure_bottom_half(const error_code& er
   cache->end_download();
   unregister_http_connection(context->nth, connection);
   clear_preload_mark(context->nth);
-  // The network may come back, however long that takes. But where the service answers and the
-  // address that it gives is dead from the beginning, there is none to wait for.
-  const bool unreachable = error == could_not_resolve || error == could_not_connect;
-  const bool isDeadAddress = !context->real_uri.empty() && get_download_offset() == 0;
-  if (!unreachable || isDeadAddress) count_attempt();
+  // The network or the server may come back, however long that takes. But where the service answers
+  // and the address that it gives is dead from the beginning, there is none to wait for.
+  const bool isDeadAddress =
+      is_unreachable(error) && !context->real_uri.empty() && get_download_offset() == 0;
+  lacked_server(error, connection) && !isDeadAddress ? count_missing_server() : count_attempt();
   // Short segments would crawl at one a tick. A range that brought nothing waits for the tick, so
   // that a broken server isn't asked without a pause.
   if (context->result >= 0 && context->rd > context->first) schedule_soon();
@@ -274,12 +285,18 @@ void source_mx_resource_base::clear_preload_mark(int segment) {
   if (segment >= 0 && segment < std::ssize(mPreloadMarks)) mPreloadMarks[segment] = false;
 }
 
-void source_mx_resource_base::notify_step(int itype, const http_connection& connection,
+void source_mx_resource_base::notify_step(int itype, http_connection& connection,
                                           const error_code& error) const {
   if (const auto owner = task()) {
     owner->notify_connect(itype, connection.getaddr(),
-                          error ? error.value() : download_context::kStepSucceeded);
+                          result_of_step(mxget_error_of(error), connection.was_refused(),
+                                         answer_of(connection).status()));
   }
+}
+
+bool source_mx_resource_base::lacked_server(const error_code& error,
+                                            const connection_ptr& connection) {
+  return is_unreachable(error) || (connection && is_outage(answer_of(*connection).status()));
 }
 
 http_response_parser& source_mx_resource_base::answer_of(http_connection& connection) {

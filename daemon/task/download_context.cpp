@@ -96,6 +96,10 @@ bool download_context::has_run_permit() const {
          now == DL_MEDIA_MERGING || now == DL_MEDIA_MERGED;
 }
 
+bool download_context::takes_slot() const {
+  return has_run_permit() && !(may_download() && mSource->awaits_server());
+}
+
 bool download_context::may_download() const {
   const dl_status now = mStatus;
   return (now == DL_WAITING || now == DL_DOWNLOADING) && mRunSlot && !mStopped;

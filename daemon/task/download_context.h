@@ -9,6 +9,7 @@
 #include <tuple>
 #include <vector>
 
+#include "daemon/task/daemon_lines.h"
 #include "daemon/task/source.h"
 #include "daemon/task/task_codes.h"
 #include "daemon/task/task_host.h"
@@ -24,9 +25,6 @@ namespace mxget {
 /// may read the status, but must not set it.
 class download_context : public std::enable_shared_from_this<download_context> {
  public:
-  /// "bconnect" of a step that went well.
-  static constexpr int kStepSucceeded = 1000;
-
   static std::shared_ptr<download_context> create_download_context(task_host& host);
   /// A task that is DL_ERRONEOUS when no source accepts the URL.
   static std::shared_ptr<download_context> create_download_context(task_host& host,
@@ -53,8 +51,11 @@ class download_context : public std::enable_shared_from_this<download_context> {
   /// The same, but only from `expected`, so that a pause made meanwhile holds.
   bool change_status(dl_status expected, dl_status status);
   const char* status_string() const;
-  /// Whether the task counts against the limit of concurrent tasks.
+  /// Whether the task is on its way, or waits for its turn.
   bool has_run_permit() const;
+  /// Whether it counts against the limit of concurrent tasks. One that waits for its server leaves
+  /// its place to the next, and takes it back with the first bytes.
+  bool takes_slot() const;
   bool should_terminate() const { return mStatus == DL_SUCCEEDED; }
   /// Whether the task is being deleted.
   bool stopped() const { return mStopped; }
@@ -85,12 +86,13 @@ class download_context : public std::enable_shared_from_this<download_context> {
   int simple_info(cJSON** node) const;
   int cache_info(cJSON** node) const;
   int error_info(cJSON** node, const std::string& description) const;
-  int connect_info(cJSON** node, int itype, const std::string& address, int bconnect) const;
+  int connect_info(cJSON** node, int itype, const std::string& address,
+                   const step_result& result) const;
 
   void print_info();
   void notify_error(const std::string& description);
   /// Writes nothing when it would repeat the last such line.
-  void notify_connect(int itype, const std::string& address, int bconnect);
+  void notify_connect(int itype, const std::string& address, const step_result& result);
 
   /// Records for the statistics collector; only for a task with a source.
   void report_ups_data(const std::string& unused, const std::string& logType) const;
@@ -121,7 +123,7 @@ class download_context : public std::enable_shared_from_this<download_context> {
 
   std::mutex mConnectionLock;  // guards the rest
   int mConnectionFailures = 0;
-  std::tuple<int, std::string, int> mLastConnect;
+  std::tuple<int, std::string, step_result> mLastConnect;
 };
 
 }  // namespace mxget

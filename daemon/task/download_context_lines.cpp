@@ -1,4 +1,5 @@
-// The lines that a task writes for the application. Members keep the order in which they are added.
+// The lines that a task writes for the application: daemon_lines.h describes them. Members keep the
+// order in which they are added.
 
 #include <utility>
 
@@ -92,11 +93,13 @@ int download_context::error_info(cJSON** node, const std::string& description) c
 }
 
 int download_context::connect_info(cJSON** node, int itype, const std::string& address,
-                                   int bconnect) const {
+                                   const step_result& result) const {
   cJSON* const object = object_of_task(node, mId);
   add(object, "itype", itype);
   add(object, "addr", address);
-  add(object, "bconnect", bconnect);
+  add(object, "bconnect", result.bconnect);
+  if (result.refused) add(object, "refused", 1);
+  if (result.status != 0) add(object, "status", result.status);
   return 0;
 }
 
@@ -122,15 +125,16 @@ void download_context::notify_error(const std::string& description) {
   write(line, LM_RAW);
 }
 
-void download_context::notify_connect(int itype, const std::string& address, int bconnect) {
+void download_context::notify_connect(int itype, const std::string& address,
+                                      const step_result& result) {
   {
     std::lock_guard lock(mConnectionLock);
-    const std::tuple step(itype, address, bconnect);
+    const std::tuple step(itype, address, result);
     if (std::exchange(mLastConnect, step) == step) return;
   }
   const Json line = npcommon::createJsonObj();
   cJSON* node = add_entry(line, "connect");
-  connect_info(&node, itype, address, bconnect);
+  connect_info(&node, itype, address, result);
   write(line, LM_RAW);
 }
 

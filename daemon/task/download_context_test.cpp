@@ -97,16 +97,20 @@ TEST_F(DownloadTask, WritesTheLinesThatTheApplicationReads) {
             R"("info":[{"tid":"5","ts":"5000000000","suffix":"hd2","td":"0.100000001",)"
             R"("sn":"a%20b","starttime":0}],"cache":[{"cache":"temp/0","cacheid":"5"}]})"
             "\n");
-  EXPECT_EQ(printedBy([&] {
-              task->notify_connect(204, "10.0.0.1", 1000);
-              task->notify_connect(204, "10.0.0.1", 1000);
-              task->error_code(2002);
-              task->notify_error("two\nlines");
-            }),
-            R"({"connect":[{"tid":"5","itype":204,"addr":"10.0.0.1","bconnect":1000}]})"
-            "\n"
-            R"({"err":[{"tid":"5","eclo":2002,"desc":"two\nlines"}]})"
-            "\n");
+  EXPECT_EQ(
+      printedBy([&] {
+        task->notify_connect(RANGE_CONNECT, "10.0.0.1", {});
+        task->notify_connect(RANGE_CONNECT, "10.0.0.1", {});
+        task->notify_connect(RANGE_DATA, "10.0.0.1", result_of_step(ok, false, 403));
+        task->error_code(2002);
+        task->notify_error("two\nlines");
+      }),
+      R"({"connect":[{"tid":"5","itype":204,"addr":"10.0.0.1","bconnect":1000}]})"
+      "\n"
+      R"({"connect":[{"tid":"5","itype":205,"addr":"10.0.0.1","bconnect":2004,"status":403}]})"
+      "\n"
+      R"({"err":[{"tid":"5","eclo":2002,"desc":"two\nlines"}]})"
+      "\n");
 }
 
 TEST_F(DownloadTask, AnUnknownAddressGivesATaskThatCannotStart) {

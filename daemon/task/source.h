@@ -77,6 +77,8 @@ class source : public download_context_closure {
   virtual int dump_cache_to_file() { return 0; }
   virtual int dump(std::vector<std::string>& /*words*/, std::ostream&) { return 0; }
   virtual int timer(int /*milliseconds*/) { return 0; }
+  /// Whether nothing has come for some time, as the server is away.
+  virtual bool awaits_server() const { return false; }
   virtual bool can_read_non_block(int /*have*/, int /*seconds*/) { return true; }
   virtual int64_t get_total_bytes() const { return 0; }
   virtual int64_t get_download_offset() const { return 0; }

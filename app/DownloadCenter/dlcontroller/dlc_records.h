@@ -45,6 +45,8 @@ struct dlcconnect {
   int32_t itype = 0;
   std::string addr;
   int32_t bconnect = 0;
+  int32_t refused = 0;  // 1: the machine is there, and no server listens
+  int32_t status = 0;   // of an answer that is an error
 };
 
 // Its index is the event's kind.

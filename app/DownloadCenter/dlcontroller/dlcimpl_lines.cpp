@@ -125,7 +125,8 @@ void dlcimpl::handleError(const cJSON* element) {
 
 void dlcimpl::handleConnect(const cJSON* element) {
   notify(dlcconnect{numberOf(element, "tid"), numberOf(element, "itype"), textOf(element, "addr"),
-                    numberOf(element, "bconnect")});
+                    numberOf(element, "bconnect"), numberOf(element, "refused"),
+                    numberOf(element, "status")});
 }
 
 IDLControllerCallback* dlcimpl::callback() const {

@@ -273,11 +273,21 @@ QString Page::downloadThumbImage(const QString& url, const VideoPtr& video, cons
         qInfo("downloadSuccess");
         take(path);
       },
-      [take](const auto&) {
+      [task](const auto&) {
         qInfo("downloadFailure");
-        take("");
+        // The address stays, for the next start.
+        if (task->cardImage().isNull()) task->loadCardImage("");
       });
   return path;
+}
+
+// The last run may have ended before they came.
+void Page::fetchMissingPictures() {
+  for (const VideoPtr& video : listedVideos()) {
+    if (!QUrl(video->thumb_url).isRelative()) {
+      downloadThumbImage(video->thumb_url, video, video->task.lock());
+    }
+  }
 }
 
 bool Page::addDownloadTask(const VideoPtr& video) {

@@ -23,6 +23,7 @@ namespace {
 constexpr char kAlreadyHeld[] = "1";
 
 constexpr int kStepSucceeded = 1000;
+constexpr int kMediaSteps[] = {107, 205};  // of both services: bytes of the film have come
 
 // Without members when the text is no JSON object.
 QVariantMap parse(const QString& json) {
@@ -31,6 +32,14 @@ QVariantMap parse(const QString& json) {
 
 // 0, which no task has, when the event names none.
 int tidOf(const QVariant& event) { return qMax(0, MVHD_intValueForKey(event, "tid")); }
+
+Awaited awaitedAfter(const QVariantMap& failedStep) {
+  constexpr int kFirstServerError = 500;
+  const int status = MVHD_intValueForKey(failedStep, "status");
+  if (status >= kFirstServerError) return Awaited::kBusyServer;
+  const bool refused = status > 0 || MVHD_intValueForKey(failedStep, "refused") == 1;
+  return refused ? Awaited::kRefusingServer : Awaited::kNetwork;
+}
 
 QString pathOfStoreName(const QString& encodedName) {
   return QString::fromStdString(FolderPath(ProductFolder::kWorking)) + '/' +
@@ -261,11 +270,15 @@ void Page::updateErrInfo(const QString& json) {
   }
 }
 
-// The daemon tries again until a step succeeds.
+// Each attempt begins with steps that succeed, so only the film's bytes end a wait.
 void Page::updateConnectInfo(const QString& json) {
   const QVariantMap event = parse(json);
-  if (const VideoPtr video = taskDownloadBytid(tidOf(event))) {
-    video->setAwaitsNetwork(MVHD_intValueForKey(event, "bconnect") != kStepSucceeded);
+  const VideoPtr video = taskDownloadBytid(tidOf(event));
+  if (!video) return;
+  if (MVHD_intValueForKey(event, "bconnect") != kStepSucceeded) {
+    video->setAwaited(awaitedAfter(event));
+  } else if (std::ranges::count(kMediaSteps, MVHD_intValueForKey(event, "itype"))) {
+    video->setAwaited(Awaited::kNothing);
   }
 }
 

@@ -51,7 +51,7 @@ void Page::updateMxgetExit() {
   for (const VideoPtr& video : std::as_const(videoArray)) {
     video->tid = VideoItem::kNone;  // The next daemon counts from 1 again.
     video->isBeingAdded = false;
-    video->setAwaitsNetwork(false);
+    video->setAwaited(Awaited::kNothing);
     if (video->state != kFinished) video->fail(task_errors::kDaemonGone);
   }
   for (const TaskPtr& task : taskArray()) {
@@ -128,6 +128,6 @@ void Page::stopMemberVideo(const VideoPtr& video) {
 void Page::dropFromDaemon(const VideoPtr& video) {
   const int tid = std::exchange(video->tid, VideoItem::kNone);
   if (tid != VideoItem::kNone) downloadWrapInterface->onDelete(tid);
-  video->setAwaitsNetwork(false);
+  video->setAwaited(Awaited::kNothing);
   if (const TaskPtr task = video->task.lock()) updateTaskState(*task, *video);
 }

@@ -99,6 +99,7 @@ void Page::awakeFromNib() {
     QTimer::singleShot(kStartStep, this, [this] {
       if (isDestructoring) return;
       loadHistory();
+      fetchMissingPictures();
       downloadTaskCollection->setPlaceholder("暂无下载任务", "将鼠标移到海报上，点“下载”");
       loadDaemonTasks();
       refreshMxgetMvtk();

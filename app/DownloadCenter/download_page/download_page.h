@@ -163,6 +163,7 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   void addInTurn(const std::shared_ptr<Action>& turn, Action add);
   void addVideo(const QVariantMap& request, const QVariantMap& info, int64_t total);
   void addNewTask(const TaskPtr& task, const VideoPtr& video);
+  void fetchMissingPictures();
 
   // daemon_watch.cpp
   void loadDaemonTasks();
@@ -189,6 +190,8 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   // task_control.cpp
   void retry(const VideoPtr& video);
   void startAnew(const VideoPtr& video);
+  bool hasItsFileBack(const VideoItem& video) const;
+  void finishAgain(const VideoPtr& video);
   void giveUpFile(const VideoPtr& video);
   void controlShow(const TaskPtr& task);
   void controlVideo(const TaskPtr& task);

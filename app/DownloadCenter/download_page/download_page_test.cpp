@@ -154,6 +154,27 @@ TEST_F(Downloads, AFilmDeletedByOtherMeansIsFetchedAnewWhenItIsAskedForAgain) {
   EXPECT_EQ(mPage->videoArray.size(), 1);
 }
 
+TEST_F(Downloads, AFilmWhoseFolderWasAwayIsFinishedAgainByARetry) {
+  add({samples::kFilm});
+  AWAIT(count(kFinished) == 1);
+  const size_t fetched = mService.requests("/media/").size();
+  const QString folder = download_folders::videos();
+  for (const bool restarts : {false, true}) {
+    ASSERT_TRUE(QDir().rename(folder, folder + " away"));
+    click(cell(0)->shadowView);
+    click(QApplication::activeModalWidget()->findChild<QPushButton*>());
+    EXPECT_EQ(count(kFailed), 1);
+    ASSERT_TRUE(QDir().rename(folder + " away", folder));
+    if (restarts) {
+      mPage.emplace();
+      AWAIT(count(kFailed) == 1);
+    }
+    click(cell(0)->controlBtn);
+    AWAIT(count(kFinished) == 1);
+  }
+  EXPECT_EQ(mService.requests("/media/").size(), fetched);
+}
+
 TEST_F(Downloads, GoOnAfterARestartWithWhatIsMissing) {
   addAndCatchRunning({samples::kPlainFilm});
   const pid_t daemon = daemonId();
@@ -360,6 +381,23 @@ TEST_F(Downloads, APictureThatComesAfterAPauseIsSaved) {
   AWAIT(ReadWholeFile(path.toStdString()).value_or("").find(picture) != std::string::npos);
 }
 
+TEST_F(Downloads, APictureThatDidNotComeInOneRunIsFetchedInTheNext) {
+  mService.script("/picture/", {.delay = 10min});
+  add({samples::kPlainFilm});
+  AWAIT(count(kFinished) == 1);
+  const QString address = mPage->videoArray[0]->thumb_url;
+  EXPECT_TRUE(address.startsWith("http"));
+  for (const bool refuses : {true, false}) {
+    refuses ? mService.script("/picture/", {.hangsUp = true}) : mService.restore("/picture/");
+    const size_t asked = mService.requests("/picture/").size();
+    mPage.emplace();
+    AWAIT(!mPage->videoArray.isEmpty() && mService.requests("/picture/").size() > asked);
+  }
+  AWAIT(QFile::exists(mPage->videoArray[0]->thumb_url));
+  EXPECT_EQ(mPage->taskArray()[0]->cardImage().size(),
+            QPixmap(mPage->videoArray[0]->thumb_url).size());
+}
+
 TEST_F(Downloads, EpisodesChosenTogetherAreFetchedInTheirOrder) {
   mService.script("/media/", {.delay = 10min});
   mService.script("mirvo.video.info.nuv", {.delay = 1s, .times = 1});
@@ -382,13 +420,34 @@ TEST_F(Downloads, AFilmsSubtitleComesAndGoesWithIt) {
   EXPECT_THAT(folder.entryList({"*.srt", "*.qvx"}), testing::IsEmpty());
 }
 
-TEST_F(Downloads, SayThatTheyWaitForTheNetwork) {
-  mService.script("/ups/get.json", {.hangsUp = true});
+TEST_F(Downloads, SayWhatTheyWaitFor) {
   add({samples::kPlainFilm});
-  AWAIT(!mPage->taskArray().isEmpty() && cell(0)->stateLabel->text().startsWith("等待网络"));
-  mService.restore("/ups/get.json");
-  AWAIT(cell(0)->stateLabel->text().startsWith(kDownloading));
   AWAIT(count(kFinished) == 1);
+  const auto listing = [](const std::string& address) {
+    return service::Script{.body = R"({"data":{"stream":[{"stream_type":"mp4hd","size":9,"segs":[
+        {"fileid":"x","size":9,"total_milliseconds_video":2499,"cdn_url":")" +
+                                   address + "\"}]}]}}"};
+  };
+  const std::pair<service::Script, QString> cases[] = {
+      {{.hangsUp = true}, "等待网络"},
+      {{.status = 503}, "服务器繁忙"},
+      {listing("http://127.0.0.1:1"), "服务器拒绝"},
+      {listing(mService.baseAddress() + "/none"), "服务器拒绝"},
+  };
+  mService.script("/ups/get.json", cases[0].first);
+  add({samples::kFilm});
+  AWAIT(mPage->taskArray().size() == 2);
+  const TaskPtr task = mPage->videoArray[0]->task.lock();
+  const auto text = [&] {
+    const auto cells = mPage->downloadTaskCollection->cells();
+    return cells.at(mPage->taskArray().indexOf(task))->stateLabel->text();
+  };
+  for (const auto& [script, shown] : cases) {
+    mService.script("/ups/get.json", script);
+    AWAIT(text().startsWith(shown));
+  }
+  mService.restore("/ups/get.json");
+  AWAIT(count(kFinished) == 2);
 }
 
 }  // namespace

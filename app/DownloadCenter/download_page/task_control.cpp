@@ -11,6 +11,7 @@
 #include "app/DownloadCenter/download_page/download_folders.h"
 #include "app/DownloadCenter/download_page/download_page.h"
 #include "app/DownloadCenter/facade/download_wrap_interface.h"
+#include "app/DownloadCenter/records/task_states.h"
 #include "app/DownloadCenter/task_cells/episode_window.h"
 #include "app/DownloadCenter/task_cells/task_collection.h"
 #include "app/NUVNotification/commands.h"
@@ -121,6 +122,7 @@ void Page::clickPauseButton() {
 
 void Page::retry(const VideoPtr& video) {
   if (video->isBeingAdded) return;  // a second click: the daemon would refuse the URL
+  if (hasItsFileBack(*video)) return finishAgain(video);
   if (!canGoOn(*video)) return startAnew(video);
   if (video->errorCode == task_errors::kDaemonGone) video->progressAtCrash = video->oldprogress;
   video->showErrorCode("");
@@ -129,8 +131,26 @@ void Page::retry(const VideoPtr& video) {
   startMxgetTimer();
 }
 
+// Not for a task that the daemon has yet to end: it may take the file along when it is deleted.
+bool Page::hasItsFileBack(const VideoItem& video) const {
+  const bool hasEnded = video.hasLostFile || video.tid == VideoItem::kNone;
+  if (!hasEnded || !hasFile(video)) return false;
+  return std::ranges::count(videoArray, video.file_path, &VideoItem::file_path) == 1;
+}
+
+void Page::finishAgain(const VideoPtr& video) {
+  video->hasLostFile = false;
+  video->showErrorCode("");
+  video->state = kFinished;
+  if (const TaskPtr row = video->showtask.lock()) row->setTaskState(kFinished);
+  if (const TaskPtr task = video->task.lock()) updateTaskState(*task, *video);
+  saveTasks();
+  NUVNotification::syncPostNotify(commands::kDownloadsChanged);
+}
+
 void Page::startAnew(const VideoPtr& video) {
   if (video->tid != VideoItem::kNone) dropFromDaemon(video);
+  video->hasLostFile = false;
   video->takeNewTag();
   video->showErrorCode("");
   video->showProgress("");
@@ -190,8 +210,10 @@ void Page::clickTaskButton(const TaskPtr& task) {
   MVJsonClient::sharedInstance()->reportPV("mac_download_vv");
 }
 
-// From then on a retry fetches it anew.
+// From then on a retry fetches it anew, unless the file has come back: its folder may have been on
+// a disk that was away.
 void Page::giveUpFile(const VideoPtr& video) {
+  video->hasLostFile = true;
   video->fail("");
   if (const TaskPtr owner = video->task.lock()) owner->setTaskState(kFailed);
 }

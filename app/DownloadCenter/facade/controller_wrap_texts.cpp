@@ -76,7 +76,9 @@ void tell(DownloadEvents& page, const dlcconnect& step) {
   page.callBackConnectInfo(json({{"tid", step.tid},
                                  {"itype", step.itype},
                                  {"addr", step.addr},
-                                 {"bconnect", step.bconnect}}));
+                                 {"bconnect", step.bconnect},
+                                 {"refused", step.refused},
+                                 {"status", step.status}}));
 }
 
 }  // namespace

@@ -18,7 +18,7 @@ class DownloadEvents {
   virtual void callBackProgressChanged(const QString& json) = 0;
   // "tid", "err", "echi", "eclo"
   virtual void callBackErrInfo(const QString& json) = 0;
-  // "tid", "itype", "addr", "bconnect"
+  // "tid", "itype", "addr", "bconnect", "refused", "status"
   virtual void callBackConnectInfo(const QString& json) = 0;
 
  protected:

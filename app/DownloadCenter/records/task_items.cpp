@@ -30,17 +30,20 @@ void VideoItem::fail(const QString& code) {
   row->setErrorCode(code);
 }
 
-void VideoItem::setAwaitsNetwork(bool waits) {
-  if (std::exchange(awaitsNetwork, waits) == waits) return;
+void VideoItem::setAwaited(Awaited what) {
+  if (std::exchange(awaited, what) == what) return;
   for (const TaskPtr& shown : {task.lock(), showtask.lock()}) {
     if (shown) emit shown->taskStateChanged();
   }
 }
 
-bool DownloadTaskItem::awaitsNetwork() const {
-  VideoList running = videos;
-  running.removeIf([](const VideoPtr& video) { return video->state != task_states::kDownloading; });
-  return !running.isEmpty() && std::ranges::all_of(running, &VideoItem::awaitsNetwork);
+Awaited DownloadTaskItem::awaited() const {
+  std::optional<Awaited> least;
+  for (const VideoPtr& video : videos) {
+    if (video->state != task_states::kDownloading) continue;
+    least = std::min(least.value_or(video->awaited), video->awaited);
+  }
+  return least.value_or(Awaited::kNothing);
 }
 
 void DownloadTaskItem::change(QString& member, const QString& value,

@@ -4,6 +4,7 @@
 #include <QPixmap>
 
 #include <memory>
+#include <optional>
 
 // These texts are stored in the history, compared and shown.
 namespace task_states {
@@ -25,6 +26,10 @@ inline const QString kMembersOnly = QStringLiteral("2007");
 inline const QString kDiskFull = QStringLiteral("2906");
 
 }  // namespace task_errors
+
+// What a download that gets no further waits for. A server that answers shows that there is a
+// network, so of several the first of these tells most.
+enum class Awaited { kNothing, kBusyServer, kRefusingServer, kNetwork };
 
 enum DownloadPermission { kDownloadDisabled = 1, kDownloadForMembers = 2, kDownloadAllowed = 3 };
 
@@ -48,7 +53,7 @@ struct VideoItem {
   void showProgress(const QString& percent);
   // The video and its episode row; the task's state depends on its other videos too.
   void fail(const QString& code);
-  void setAwaitsNetwork(bool waits);
+  void setAwaited(Awaited what);
 
   int32_t tag = kNone;
   int32_t tid = kNone;  // the running daemon's id for it
@@ -57,8 +62,9 @@ struct VideoItem {
   QString state;                             // empty until the daemon tells one
   bool inkernel = false;                     // the daemon has accepted it
   bool isBeingAdded = false;                 // the reply to its add or retry is still to come
-  bool awaitsNetwork = false;                // the daemon's last step found no server
-  QString progressAtCrash;                   // at the last retry after a crash of the daemon
+  bool hasLostFile = false;                  // since it was finished
+  Awaited awaited = Awaited::kNothing;
+  QString progressAtCrash;  // at the last retry after a crash of the daemon
   QString title;
   QString encodevid;
   double duration = 0;  // seconds
@@ -86,8 +92,8 @@ class DownloadTaskItem : public QObject {
   explicit DownloadTaskItem(uint64_t taskType = kSingleVideo) : type(taskType) {}
 
   bool hasEpisodes() const { return type == kShow || type == kPlaylist; }
-  // None of its videos that are downloading gets on.
-  bool awaitsNetwork() const;
+  // Nothing while one of its videos that are downloading gets on.
+  Awaited awaited() const;
 
   QString taskState() const { return mTaskState; }
   void setTaskState(const QString& state);

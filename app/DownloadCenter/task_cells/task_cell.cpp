@@ -49,6 +49,20 @@ const QHash<QString, Look>& looks() {
   return kLooks;
 }
 
+QString runningText(Awaited what) {
+  switch (what) {
+    case Awaited::kBusyServer:
+      return "服务器繁忙";
+    case Awaited::kRefusingServer:
+      return "服务器拒绝";
+    case Awaited::kNetwork:
+      return "等待网络";
+    case Awaited::kNothing:
+      break;
+  }
+  return kDownloading;
+}
+
 void setImages(MyCustomButton* button, const char* atRest, const char* underPointer) {
   button->setNormalImage(kit::image(atRest));
   button->setCoverImage(kit::image(underPointer));
@@ -189,8 +203,7 @@ void TaskCollectionViewItem::showProgress() {
 
   const bool tellsPercent =
       !percent.isEmpty() && (mShownState == kDownloading || mShownState == kPaused);
-  const bool waits = mShownState == kDownloading && mTask->awaitsNetwork();
-  const QString state = waits ? "等待网络" : mShownState;
+  const QString state = mShownState == kDownloading ? runningText(mTask->awaited()) : mShownState;
   stateLabel->setText(tellsPercent ? QString("%1 %2%").arg(state, percent) : state);
   stateLabel->setVisible(!isFinished);
 }
