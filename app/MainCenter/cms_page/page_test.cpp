@@ -97,6 +97,12 @@ class Pages : public testing::Test {
     std::ranges::sort(rows, {}, [](const QWidget* row) { return row->y(); });
     return rows;
   }
+  [[nodiscard]] bool firstBecomes(const QString& episode) const {
+    return runUntil([&] {
+      const CMSItemView* row = recentRows().value(0);
+      return row && row->itemViewModel()->link() == "mirvo://play?vid=" + episode;
+    });
+  }
   void scrollTo(const QWidget* view) const {
     position().setValue(view->mapTo(container->cmsVC->list->tableView, QPoint()).y());
   }
@@ -399,12 +405,6 @@ TEST_F(Pages, AUsersRecentListComesFromTheServiceThoughTheCachedPageStays) {
     service.viewers().addPlay(
         ann.id, {"sampleSeries8e" + episode, "sampleSeries8", "", 1000, 1, time(nullptr), ""});
   };
-  const auto isFirst = [&](const char* episode) {
-    return runUntil([&] {
-      const CMSItemView* row = recentRows().value(0);
-      return row && row->itemViewModel()->link() == QString("mirvo://play?vid=") + episode;
-    });
-  };
   keepPlace("千山", 3, 40);  // the guest's
   ASSERT_TRUE(openHome());
   EXPECT_TRUE(runUntil([&] { return recentRows().size() == 7; }));  // the popular ones
@@ -413,11 +413,30 @@ TEST_F(Pages, AUsersRecentListComesFromTheServiceThoughTheCachedPageStays) {
   for (const char* episode : {"1", "2"}) {
     watch(episode);
     NUVNotification::syncPostNotify(commands::kHistoryChanged);
-    EXPECT_TRUE(isFirst(("sampleSeries8e" + std::string(episode)).c_str()));
+    EXPECT_TRUE(firstBecomes(QString("sampleSeries8e") + episode));
   }
   watch("3");  // elsewhere
   ASSERT_TRUE(openHome());
-  EXPECT_TRUE(isFirst("sampleSeries8e3"));
+  EXPECT_TRUE(firstBecomes("sampleSeries8e3"));
+}
+
+TEST_F(Pages, BelowASearchTheRecentListFollowsWhoSignsInAndOut) {
+  const service::Account ann = service.viewers().signIn("Ann");
+  service.viewers().addPlay(ann.id,
+                            {"sampleSeries8e1", "sampleSeries8", "", 1000, 1, time(nullptr), ""});
+  keepPlace("千山", 3, 40);
+  openUncached();
+  ASSERT_TRUE(firstBecomes("千山3"));
+  NUVNotification::syncPostNotify(commands::kShowSearchPage, QVariantMap{{"searchKey", "山"}});
+  {
+    const SignedIn user(ann.ptoken(), ann.id);
+    NUVNotification::syncPostNotify(
+        commands::kUserStatusRefresh,
+        QVariantMap{{command_keys::kUserId, QString::fromStdString(ann.id)}});
+    EXPECT_TRUE(firstBecomes("sampleSeries8e1"));
+  }
+  NUVNotification::syncPostNotify(commands::kLogout);
+  EXPECT_TRUE(firstBecomes("千山3"));
 }
 
 TEST_F(Pages, AUsersNumberIsSentWhole) {

@@ -192,12 +192,14 @@ void CMSViewModel::handleFailure(const QVariantMap& param) {
   NUVNotification::asyncPostNotify(commands::kCMSLoadError);
 }
 
-// A guest's are in the database. A user's are written by the service.
+// A guest's are in the database, and have a place on a guest's page only. A user's are written by
+// the service.
 void CMSViewModel::refreshOwnShows() {
   if (mAwaitsKeyring) return;
   if (mIsPending && !mCmsParam.contains("isNextPage")) return requestFirstPage();
+  const bool isForAnother = viewerId() != viewer();
   MVHD_safeSetObject(mCmsParam, viewerId(), "userId");
-  if (!viewer().isNull()) return requestOwnShows();
+  if (isForAnother || !viewer().isNull()) return requestOwnShows();
   ModuleViewModels anew;
   for (const ModuleViewModel& module : std::as_const(mDataSource)) {
     if (module->type == CMSModuleTypeTagJoin)
