@@ -18,6 +18,7 @@
 #include "app/MainCenter/cms_items/item_kinds.h"
 #include "app/MainCenter/cms_modules/load_tip_view.h"
 #include "app/MainCenter/cms_modules/module_list.h"
+#include "app/MainCenter/cms_modules/ui_cache.h"
 #include "app/MainCenter/cms_page/container.h"
 #include "app/MainCenter/cms_page/load_indicator.h"
 #include "app/MainCenter/cms_page/page_view.h"
@@ -437,6 +438,20 @@ TEST_F(Pages, BelowASearchTheRecentListFollowsWhoSignsInAndOut) {
   }
   NUVNotification::syncPostNotify(commands::kLogout);
   EXPECT_TRUE(firstBecomes("千山3"));
+}
+
+// Both loads come before the keyring's answer, and so before any request.
+TEST_F(Pages, APageBuiltAheadIsThereAgainAfterAQuickLookElsewhere) {
+  ASSERT_TRUE(openHome());
+  ASSERT_TRUE(runUntil(
+      [] { return CMSCacheDataFetcher::sharedInstance()->hasLocalCacheForChannel("精选"); }));
+  CMSUICache::sharedCache()->saveUICacheForChannel("精选", model().showDataSource());
+  THDataManager::sharedManager()->importWithObject(true, settings_keys::user_autoLogin);
+  open();
+  for (const char* channel : {"精选", "电影", "精选"}) container->loadNativeChannel(channel, {});
+  QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+  EXPECT_EQ(moduleIds().size(), 7);
+  THDataManager::sharedManager()->importWithObject({}, settings_keys::user_autoLogin);
 }
 
 TEST_F(Pages, AUsersNumberIsSentWhole) {

@@ -97,7 +97,7 @@ bool CMSViewModel::showCachedPage() {
   const auto page = cached ? pageOf(cached->jsonDic) : std::nullopt;
   if (!page) return false;
   parseCMSData(*page, 1);
-  const bool isFirstLoad = mLatestRequest == 0;
+  const bool isFirstLoad = !mSinceLoad.isValid();
   if (isFirstLoad) mModuleViews = CMSUICache::sharedCache()->UIDataForChannel(currentChannel);
   mLastServicePage = std::clamp(cached->savedPage, 1, kLastCachedPage);
   updateShowdata();
