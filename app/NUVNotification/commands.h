@@ -27,8 +27,8 @@ inline constexpr char kPlayLocalVideo[] = "MVMACPlayLocalVideo";
 // With kFilepathUrl.
 inline constexpr char kUpdateLocalPlayRecord[] = "MVMACUpdateLocalPlayRecord";
 inline constexpr char kInitLocalPlayRecord[] = "MVMACInitLocalPlayRecord";
-// A place has been kept or deleted: a guest's in the database, a user's at the service. Has no
-// parameter.
+// A place has been kept or deleted: a guest's in the database, a user's at the service. Or who
+// stayed signed in is a guest now. Has no parameter.
 inline constexpr char kHistoryChanged[] = "MVMACHistoryChanged";
 inline constexpr char kShareVideo[] = "MVMACShareVideo";
 inline constexpr char kReportVideo[] = "MVMACReportVideo";

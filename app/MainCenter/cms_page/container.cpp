@@ -243,5 +243,11 @@ void CMSContainerViewController::networkChanged(const QVariantList& statuses) {
 // At the start the page is there before the automatic login ends.
 void CMSContainerViewController::loadCookieComplete(const QString& viewer) {
   const bool isFirst = !std::exchange(mShouldRefreshAfterLogin, true);
-  if (!isFirst || cmsVC->cmsViewModel->viewer() != viewer) refreshCurrentPage();
+  if (!isFirst || cmsVC->cmsViewModel->viewer() != viewer) refreshForViewer();
+}
+
+// A floating page is all that is reloaded, but the viewer's own shows stand on the one below it.
+void CMSContainerViewController::refreshForViewer() {
+  refreshCurrentPage();
+  if (showsFloatingPage()) cmsVC->cmsViewModel->refreshOwnShows();
 }

@@ -67,6 +67,7 @@ class CMSContainerViewController : public QWidget,
   void loadDownloadPage();
   void networkChanged(const QVariantList& statuses);
   void loadCookieComplete(const QString& viewer);
+  void refreshForViewer();
   bool focusNextPrevChild(bool next) override;
 
   // In container_web.cpp.

@@ -191,6 +191,6 @@ void CMSContainerViewController::normalScreenPlay() {
 
 void CMSContainerViewController::cleanCookieAfterLogout() {
   CookieManager::sharedInstance()->deleteWKHTTPCookie([self = QPointer(this)] {
-    if (self) self->refreshCurrentPage();
+    if (self) self->refreshForViewer();
   });
 }

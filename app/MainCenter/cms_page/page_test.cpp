@@ -18,6 +18,7 @@
 #include "app/MainCenter/cms_items/item_kinds.h"
 #include "app/MainCenter/cms_modules/load_tip_view.h"
 #include "app/MainCenter/cms_modules/module_list.h"
+#include "app/MainCenter/cms_modules/ui_cache.h"
 #include "app/MainCenter/cms_page/container.h"
 #include "app/MainCenter/cms_page/load_indicator.h"
 #include "app/MainCenter/cms_page/page_view.h"
@@ -96,6 +97,12 @@ class Pages : public testing::Test {
     auto rows = shownIn<CMSPlayListItemView>(container.get());
     std::ranges::sort(rows, {}, [](const QWidget* row) { return row->y(); });
     return rows;
+  }
+  [[nodiscard]] bool firstBecomes(const QString& episode) const {
+    return runUntil([&] {
+      const CMSItemView* row = recentRows().value(0);
+      return row && row->itemViewModel()->link() == "mirvo://play?vid=" + episode;
+    });
   }
   void scrollTo(const QWidget* view) const {
     position().setValue(view->mapTo(container->cmsVC->list->tableView, QPoint()).y());
@@ -400,12 +407,6 @@ TEST_F(Pages, AUsersRecentListComesFromTheServiceThoughTheCachedPageStays) {
     service.viewers().addPlay(
         ann.id, {"sampleSeries8e" + episode, "sampleSeries8", "", 1000, 1, time(nullptr), ""});
   };
-  const auto isFirst = [&](const char* episode) {
-    return runUntil([&] {
-      const CMSItemView* row = recentRows().value(0);
-      return row && row->itemViewModel()->link() == QString("mirvo://play?vid=") + episode;
-    });
-  };
   keepPlace("千山", 3, 40);  // the guest's
   ASSERT_TRUE(openHome());
   EXPECT_TRUE(runUntil([&] { return recentRows().size() == 7; }));  // the popular ones
@@ -414,11 +415,44 @@ TEST_F(Pages, AUsersRecentListComesFromTheServiceThoughTheCachedPageStays) {
   for (const char* episode : {"1", "2"}) {
     watch(episode);
     NUVNotification::syncPostNotify(commands::kHistoryChanged);
-    EXPECT_TRUE(isFirst(("sampleSeries8e" + std::string(episode)).c_str()));
+    EXPECT_TRUE(firstBecomes(QString("sampleSeries8e") + episode));
   }
   watch("3");  // elsewhere
   ASSERT_TRUE(openHome());
-  EXPECT_TRUE(isFirst("sampleSeries8e3"));
+  EXPECT_TRUE(firstBecomes("sampleSeries8e3"));
+}
+
+TEST_F(Pages, BelowASearchTheRecentListFollowsWhoSignsInAndOut) {
+  const service::Account ann = service.viewers().signIn("Ann");
+  service.viewers().addPlay(ann.id,
+                            {"sampleSeries8e1", "sampleSeries8", "", 1000, 1, time(nullptr), ""});
+  keepPlace("千山", 3, 40);
+  openUncached();
+  ASSERT_TRUE(firstBecomes("千山3"));
+  NUVNotification::syncPostNotify(commands::kShowSearchPage, QVariantMap{{"searchKey", "山"}});
+  {
+    const SignedIn user(ann.ptoken(), ann.id);
+    NUVNotification::syncPostNotify(
+        commands::kUserStatusRefresh,
+        QVariantMap{{command_keys::kUserId, QString::fromStdString(ann.id)}});
+    EXPECT_TRUE(firstBecomes("sampleSeries8e1"));
+  }
+  NUVNotification::syncPostNotify(commands::kLogout);
+  EXPECT_TRUE(firstBecomes("千山3"));
+}
+
+// Both loads come before the keyring's answer, and so before any request.
+TEST_F(Pages, APageBuiltAheadIsThereAgainAfterAQuickLookElsewhere) {
+  ASSERT_TRUE(openHome());
+  ASSERT_TRUE(runUntil(
+      [] { return CMSCacheDataFetcher::sharedInstance()->hasLocalCacheForChannel("精选"); }));
+  CMSUICache::sharedCache()->saveUICacheForChannel("精选", model().showDataSource());
+  THDataManager::sharedManager()->importWithObject(true, settings_keys::user_autoLogin);
+  open();
+  for (const char* channel : {"精选", "电影", "精选"}) container->loadNativeChannel(channel, {});
+  QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+  EXPECT_EQ(moduleIds().size(), 7);
+  THDataManager::sharedManager()->importWithObject({}, settings_keys::user_autoLogin);
 }
 
 TEST_F(Pages, AUsersNumberIsSentWhole) {

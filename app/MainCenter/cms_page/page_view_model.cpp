@@ -97,7 +97,7 @@ bool CMSViewModel::showCachedPage() {
   const auto page = cached ? pageOf(cached->jsonDic) : std::nullopt;
   if (!page) return false;
   parseCMSData(*page, 1);
-  const bool isFirstLoad = mLatestRequest == 0;
+  const bool isFirstLoad = !mSinceLoad.isValid();
   if (isFirstLoad) mModuleViews = CMSUICache::sharedCache()->UIDataForChannel(currentChannel);
   mLastServicePage = std::clamp(cached->savedPage, 1, kLastCachedPage);
   updateShowdata();
@@ -192,12 +192,14 @@ void CMSViewModel::handleFailure(const QVariantMap& param) {
   NUVNotification::asyncPostNotify(commands::kCMSLoadError);
 }
 
-// A guest's are in the database. A user's are written by the service.
+// A guest's are in the database, and have a place on a guest's page only. A user's are written by
+// the service.
 void CMSViewModel::refreshOwnShows() {
   if (mAwaitsKeyring) return;
   if (mIsPending && !mCmsParam.contains("isNextPage")) return requestFirstPage();
+  const bool isForAnother = viewerId() != viewer();
   MVHD_safeSetObject(mCmsParam, viewerId(), "userId");
-  if (!viewer().isNull()) return requestOwnShows();
+  if (isForAnother || !viewer().isNull()) return requestOwnShows();
   ModuleViewModels anew;
   for (const ModuleViewModel& module : std::as_const(mDataSource)) {
     if (module->type == CMSModuleTypeTagJoin)

@@ -98,6 +98,24 @@ TEST(UserManager, ASignOutLeavesNothingToSignInWith) {
   EXPECT_EQ(settings.exportWithObjectForKey("user_autoLogin").toInt(), 0);
 }
 
+TEST(UserManager, ARefusedAutomaticLoginLeavesAGuestsHistory) {
+  service::LocalService service;
+  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
+  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
+                                              VNAFNetworking2Plugin::kRequestType);
+  THDataManager& settings = *THDataManager::sharedManager();
+  UserManager::reSet();
+  settings.importWithObject("of an account that is gone", "user_ptoken");
+  settings.importWithObject(1, "user_autoLogin");
+  QObject listener;
+  bool isAGuests = false;
+  kit::Notifications::observe(commands::kHistoryChanged, &listener, [&](const QVariant&) {
+    isAGuests = !settings.exportWithObjectForKey("user_ptoken").isValid();
+  });
+  UserManager::autoLogin();
+  EXPECT_TRUE(support::runUntil([&] { return isAGuests; }));
+}
+
 TEST(UserManager, ALoginThatTheKeyringDoesNotKeepEndsTheAutomaticOne) {
   const THDataManager& settings = *THDataManager::sharedManager();
   THDataManager::sharedManager()->importWithObject(1, "user_autoLogin");

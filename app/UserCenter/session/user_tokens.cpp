@@ -105,6 +105,8 @@ void UserManager::noteRefusal(const QVariantMap& answer) {
   MVJsonClient::sharedInstance()->reportPV("mvmac_login_exchage_error_" + QString::number(error));
   removeStoredSession();
   user_info.error_code = error;
+  // Pages may have been asked for in the name of who stayed signed in.
+  if (!is_login) NUVNotification::asyncPostNotify(commands::kHistoryChanged);
 
   qInfo("openapiUserCookieToken:%d", error);
   const QString message = MVHD_stringValueForKey(answer, "errmsg");
