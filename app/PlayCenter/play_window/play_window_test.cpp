@@ -190,6 +190,10 @@ TEST_F(PlayWindow, EscapeClosesAPopoverBeforeItLeavesFullScreen) {
   EXPECT_EQ(callsAfterWaitingFor(""), "");
   QTest::keyClick(window(), Qt::Key_Escape);
   EXPECT_EQ(callsAfterWaitingFor("full screen"), "full screen");
+
+  QTest::keyClick(window(), Qt::Key_Up);  // shows the volume for a moment
+  QTest::keyClick(window(), Qt::Key_Escape);
+  EXPECT_EQ(callsAfterWaitingFor("volume 100, full screen"), "volume 100, full screen");
 }
 
 TEST_F(PlayWindow, ADragSeeksNoFurtherThanTheEndAndNeverInTheNextVideo) {

@@ -253,6 +253,8 @@ bool RootLayerViewController::escape() {
     BSHide(true);
     return true;
   }
+  // It goes by itself, so the viewer doesn't mean it.
+  if (mHideVolumeTimer.isActive()) mControllerBarVC->closeVolumeSlider();
   if (mControllerBarVC->closePopovers() || mTitleVC->closeMoreMenu()) return true;
   bool closed = titleViewTvViewShow();
   dropDeviceList();
