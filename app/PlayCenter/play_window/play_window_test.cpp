@@ -254,6 +254,28 @@ TEST_F(PlayWindow, TheSizesButtonLeadsOnFromTheSizeThatTheWindowHas) {
   EXPECT_EQ(button->text(), "0.5X");
 }
 
+TEST_F(PlayWindow, OpensWhereItWasBeforeItWasMaximisedOrTiled) {
+  PlayerWindow* view = controller.window();
+  const QRect own(QPoint(100, 200), view->size());
+  const QSize room = view->screen()->availableSize();
+  const std::function<void()> changes[] = {
+      [&] { view->setGeometry(room.width() / 2, 0, room.width() / 2, room.height()); },
+      [&] { view->showMaximized(); },
+  };
+  for (const auto& change : changes) {
+    view->setWindowState(Qt::WindowNoState);
+    view->setGeometry(own);
+    QTest::qWait(500);  // until it is saved
+    change();
+    QTest::qWait(500);
+    view->close();
+    view->setWindowState(Qt::WindowNoState);
+    controller.resetWndSize();
+    EXPECT_EQ(view->geometry(), own) << &change - changes;
+    controller.makeKeyAndOrderFront();
+  }
+}
+
 TEST_F(PlayWindow, IsStillOnTopWhenItIsOpenedAgain) {
   TitleViewController* title = controller.playerTitleViewController();
   title->stickBtnClick();
