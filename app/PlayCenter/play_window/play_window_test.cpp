@@ -196,6 +196,23 @@ TEST_F(PlayWindow, EscapeClosesAPopoverBeforeItLeavesFullScreen) {
   EXPECT_EQ(callsAfterWaitingFor("volume 100, full screen"), "volume 100, full screen");
 }
 
+TEST_F(PlayWindow, TabLeadsToEachButtonAndReturnClicksIt) {
+  QSet<QWidget*> clicked;
+  const QSet<QWidget*> buttons{bar->playBtn, bar->volumeButton,
+                               controller.playerTitleViewController()->moreMenuBtn};
+  for (QWidget* button : buttons) {
+    auto* const each = static_cast<QAbstractButton*>(button);
+    each->disconnect(SIGNAL(clicked(bool)));
+    QObject::connect(each, &QAbstractButton::clicked, bar, [&clicked, each] { clicked << each; });
+  }
+  constexpr int kMoreThanThereAre = 30;
+  for (int press = 0; press < kMoreThanThereAre; ++press) {
+    QTest::keyClick(window(), Qt::Key_Tab);
+    if (buttons.contains(root->focusWidget())) QTest::keyClick(window(), Qt::Key_Return);
+  }
+  EXPECT_EQ(clicked, buttons);
+}
+
 TEST_F(PlayWindow, ADragSeeksNoFurtherThanTheEndAndNeverInTheNextVideo) {
   const QPoint start = bar->progressView->mapTo(root, QPoint(5, 5));
   drag(start, start + QPoint(2000, 0));
