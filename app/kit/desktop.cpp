@@ -1,5 +1,6 @@
 #include "app/kit/desktop.h"
 
+#include <xcb/screensaver.h>
 #include <xcb/xcb.h>
 
 #include <QApplication>
@@ -119,6 +120,13 @@ bool windowsCanBeTranslucent() {
   const auto reply = owned(
       xcb_get_selection_owner_reply(server, xcb_get_selection_owner(server, selection), nullptr));
   return reply && reply->owner != XCB_NONE;
+}
+
+bool suspendXScreenSaver(bool suspend) {
+  xcb_connection_t* const server = xServer();
+  // Asking for an extension that is missing would end the connection.
+  if (!server || !xcb_get_extension_data(server, &xcb_screensaver_id)->present) return false;
+  return !owned(xcb_request_check(server, xcb_screensaver_suspend_checked(server, suspend)));
 }
 
 QRect fittedOntoScreen(const QRect& frame) {

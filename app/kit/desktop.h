@@ -11,6 +11,10 @@ namespace kit {
 // such a window a mask there. For the main thread.
 bool windowsCanBeTranslucent();
 
+// Stops X11's own screen saver and power saving, or lets them go on, as they also do when the
+// program ends. Each suspension needs an end of its own. False where there is none to stop.
+bool suspendXScreenSaver(bool suspend);
+
 // The frame on the screen that has its middle, or else on the main one, moved and shrunk until all
 // of it can be seen. For frames that were saved on other screens or at another scale.
 QRect fittedOntoScreen(const QRect& frame);

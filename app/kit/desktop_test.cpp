@@ -1,6 +1,7 @@
 #include "app/kit/desktop.h"
 
 #include <gtest/gtest.h>
+#include <xcb/screensaver.h>
 #include <xcb/xcb.h>
 
 #include <QGuiApplication>
@@ -111,4 +112,23 @@ TEST(Desktop, AWindowThatIsCalledFromOutsideNamesTheTimeOfThat) {
   EXPECT_GT(first, 0);
   QTest::qWait(20);
   EXPECT_GT(timeOfCall(), first);
+}
+
+TEST(Desktop, TheScreenStaysOnWhileXsSaverIsSuspended) {
+  const std::unique_ptr<xcb_connection_t, void (*)(xcb_connection_t*)> server(
+      xcb_connect(nullptr, nullptr), xcb_disconnect);
+  const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(server.get())).data->root;
+  const auto isBlank = [&] {
+    const std::unique_ptr<xcb_screensaver_query_info_reply_t, void (*)(void*)> reply(
+        xcb_screensaver_query_info_reply(server.get(),
+                                         xcb_screensaver_query_info(server.get(), root), nullptr),
+        std::free);
+    return reply->state == XCB_SCREENSAVER_STATE_ON;
+  };
+  ASSERT_TRUE(kit::suspendXScreenSaver(true));
+  constexpr int kSeconds = 1;
+  xcb_set_screen_saver(server.get(), kSeconds, 0, XCB_BLANKING_PREFERRED, XCB_EXPOSURES_ALLOWED);
+  EXPECT_FALSE(QTest::qWaitFor(isBlank, 2500));
+  EXPECT_TRUE(kit::suspendXScreenSaver(false));
+  EXPECT_TRUE(QTest::qWaitFor(isBlank, 30'000));
 }

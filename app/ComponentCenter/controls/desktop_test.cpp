@@ -18,17 +18,25 @@
 
 namespace {
 
+struct Service {
+  const char* name;
+  const char* path;
+  const char* arguments;  // of "Inhibit", by their types
+  const char* release;
+};
+
 // Answers on a thread of its own, as its caller blocks the main one.
 class ScreenSaver : public QDBusVirtualObject {
  public:
-  ScreenSaver() {
+  explicit ScreenSaver(const Service& service) : mService(service) {
     moveToThread(&mThread);
     mThread.start();
-    mBus.registerVirtualObject("/org/freedesktop/ScreenSaver", this);
-    EXPECT_TRUE(mBus.registerService("org.freedesktop.ScreenSaver"));
+    mBus.registerVirtualObject(service.path, this);
+    EXPECT_TRUE(mBus.registerService(service.name));
   }
   ~ScreenSaver() override {
-    mBus.unregisterObject("/org/freedesktop/ScreenSaver");
+    mBus.unregisterService(mService.name);
+    mBus.unregisterObject(mService.path);
     mThread.quit();
     mThread.wait();
   }
@@ -46,15 +54,14 @@ class ScreenSaver : public QDBusVirtualObject {
  private:
   QDBusMessage answer(const QDBusMessage& call) {
     const std::lock_guard lock(mLock);
-    if (call.member() == "Inhibit" && call.signature() == "ss") {
+    if (call.member() == "Inhibit" && call.signature() == mService.arguments)
       return call.createReply(*mCookies.insert(++mLastCookie).first);
-    }
-    if (call.member() == "UnInhibit" && call.signature() == "u") {
+    if (call.member() == mService.release && call.signature() == "u")
       mCookies.erase(call.arguments().first().toUInt());
-    }
     return call.createReply();
   }
 
+  const Service mService;
   QThread mThread;
   QDBusConnection mBus = QDBusConnection::connectToBus(QDBusConnection::SessionBus, "saver");
   mutable std::mutex mLock;
@@ -85,7 +92,10 @@ TEST(ScreenActivityTool, KeepsTheDisplayAwakeUntilTheLastReasonIsGone) {
     }
     return false;
   }));
-  ScreenSaver saver;
+  const Service services[] = {
+      {"org.freedesktop.ScreenSaver", "/org/freedesktop/ScreenSaver", "ss", "UnInhibit"},
+      {"org.gnome.SessionManager", "/org/gnome/SessionManager", "susu", "Uninhibit"},
+  };
   const struct {
     bool start;
     const char* key;
@@ -95,10 +105,13 @@ TEST(ScreenActivityTool, KeepsTheDisplayAwakeUntilTheLastReasonIsGone) {
       {false, "mirvoPlayer", 1}, {false, "unknown", 1},   {false, "livePlayer", 0},
       {false, "livePlayer", 0},  {true, "livePlayer", 1}, {false, "livePlayer", 0},
   };
-  ScreenActivityTool tool;
-  for (const auto& step : steps) {
-    step.start ? tool.startScreenActivity(step.key) : tool.stopScreenActivity(step.key);
-    EXPECT_EQ(saver.inhibitions(), step.inhibitions) << &step - steps;
+  for (const Service& service : services) {  // The other one doesn't run.
+    const ScreenSaver saver(service);
+    ScreenActivityTool tool;
+    for (const auto& step : steps) {
+      step.start ? tool.startScreenActivity(step.key) : tool.stopScreenActivity(step.key);
+      EXPECT_EQ(saver.inhibitions(), step.inhibitions) << service.name << &step - steps;
+    }
   }
 }
 

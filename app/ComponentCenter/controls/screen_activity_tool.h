@@ -1,9 +1,11 @@
 #pragma once
 
+#include <QHash>
 #include <QStringList>
 
-// Keeps the display awake while anybody has a reason, by asking the desktop's screen saver on the
-// session bus. The desktop forgets the request when the program ends. For the main thread.
+// Keeps the display awake while anybody has a reason, by asking whatever may blank it: the
+// desktop's screen saver, its session manager and the X server. Each forgets the request when the
+// program ends. For the main thread.
 class ScreenActivityTool {
  public:
   static ScreenActivityTool* sharedInstance();
@@ -17,5 +19,10 @@ class ScreenActivityTool {
   QStringList keyArray;
 
  private:
-  quint32 mAssertionId = 0;
+  // False when nobody could be asked.
+  bool holdAwake();
+  bool letSleep();
+
+  QHash<QString, quint32> mAssertionIds;  // by the service that gave it
+  bool mXServerWaits = false;
 };

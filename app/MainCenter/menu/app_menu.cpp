@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QFileDialog>
 #include <QKeyEvent>
+#include <QWindow>
 
 #include <utility>
 
@@ -57,8 +58,8 @@ AppMenuDelegate* AppMenuDelegate::sharedInstance() {
 }
 
 AppMenuDelegate::AppMenuDelegate()
-    : mShortcuts({QEvent::KeyPress}, [this](QWindow*, QEvent* event) {
-        return handleShortcut(*static_cast<QKeyEvent*>(event));
+    : mShortcuts({QEvent::KeyPress}, [this](QWindow* window, QEvent* event) {
+        return handleShortcut(*window, *static_cast<QKeyEvent*>(event));
       }) {
   buildMenu();
   updateMenu();
@@ -89,9 +90,10 @@ void AppMenuDelegate::buildMenu() {
 }
 
 // Qt's own shortcuts need a window that holds the menu, and a start by file has none.
-bool AppMenuDelegate::handleShortcut(const QKeyEvent& key) {
+bool AppMenuDelegate::handleShortcut(const QWindow& window, const QKeyEvent& key) {
   const QKeyCombination keys = key.keyCombination();
-  if (key.isAutoRepeat() || (QApplication::activeModalWidget() && keys != kQuitKeys)) return false;
+  // A dialog keeps its keys, and the windows that it blocks get none. Others are free.
+  if (key.isAutoRepeat() || (window.isModal() && keys != kQuitKeys)) return false;
   for (QAction* action : mMainMenu.actions()) {
     if (action->shortcut().isEmpty() || action->shortcut() != keys) continue;
     QMetaObject::invokeMethod(action, &QAction::trigger, Qt::QueuedConnection);

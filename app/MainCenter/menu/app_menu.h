@@ -48,7 +48,7 @@ class AppMenuDelegate : public QObject {
 
  private:
   void buildMenu();
-  bool handleShortcut(const QKeyEvent& key);
+  bool handleShortcut(const QWindow& window, const QKeyEvent& key);
   void updateMenu();
   void saveRecords() const;
 

@@ -30,6 +30,23 @@ TEST(AppMenu, KeepsTheLastTenFilesOverARestart) {
   EXPECT_EQ(recentTitles(restarted).join(',').toStdString(), "2,c,50% a#b,8,7,6,5,4,3,1");
 }
 
+TEST(AppMenu, ItsKeysWorkInEachWindowThatNoDialogBlocks) {
+  AppMenuDelegate menu;
+  int count = 0;
+  menu.mainMenu()->addAction("", Qt::CTRL | Qt::Key_T, &menu, [&count] { ++count; });
+  QWidget blocked;
+  blocked.show();
+  QDialog hint(&blocked);
+  hint.open();
+  support::TestWindow other;
+  QTest::keyClick(other.windowHandle(), Qt::Key_T, Qt::ControlModifier);
+  EXPECT_TRUE(support::runUntil([&] { return count == 1; }));
+  for (const QWidget* window : {&blocked, static_cast<QWidget*>(&hint)})
+    QTest::keyClick(window->windowHandle(), Qt::Key_T, Qt::ControlModifier);
+  QCoreApplication::processEvents();
+  EXPECT_EQ(count, 1);
+}
+
 TEST(OpenUrlWindow, FindsTheIdsOfAnAddress) {
   const std::pair<const char*, QVariantMap> cases[] = {
       {"http://a/id_XM zQ1.html?f=9&x=1", {{"vid", "XMzQ1"}, {"fid", "9"}}},

@@ -66,6 +66,8 @@ class ControllerBarViewController : public ControllerBarView,
   bool holdsPointer() const;
   // False when none was open.
   bool closePopovers();
+  // Tab and Return in the one that is open.
+  bool handlePopoverKey(int key);
   // Places the controls, and hides those that have no room.
   void updateUILayer();
   void showVolumeSlider();

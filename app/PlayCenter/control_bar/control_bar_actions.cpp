@@ -122,6 +122,12 @@ bool ControllerBarViewController::closePopovers() {
   return closed;
 }
 
+bool ControllerBarViewController::handlePopoverKey(int key) {
+  return std::ranges::any_of(mPopovers, [key](NUVPopover* popover) {
+    return popover->isShown() && popover->handleKey(key);
+  });
+}
+
 void ControllerBarViewController::selectButtonOf(NUVPopover* popover, bool selected) {
   MVImageButton* button = mPopovers.key(popover);
   if (button == langButton || button == playSpeedButton || button == resolutionButton)

@@ -191,6 +191,27 @@ TEST_F(PlayWindow, EscapeClosesAPopoverBeforeItLeavesFullScreen) {
   EXPECT_EQ(callsAfterWaitingFor(""), "");
   QTest::keyClick(window(), Qt::Key_Escape);
   EXPECT_EQ(callsAfterWaitingFor("full screen"), "full screen");
+
+  QTest::keyClick(window(), Qt::Key_Up);  // shows the volume for a moment
+  QTest::keyClick(window(), Qt::Key_Escape);
+  EXPECT_EQ(callsAfterWaitingFor("volume 100, full screen"), "volume 100, full screen");
+}
+
+TEST_F(PlayWindow, TabLeadsToEachButtonAndReturnClicksIt) {
+  QSet<QWidget*> clicked;
+  const QSet<QWidget*> buttons{bar->playBtn, bar->volumeButton,
+                               controller.playerTitleViewController()->moreMenuBtn};
+  for (QWidget* button : buttons) {
+    auto* const each = static_cast<QAbstractButton*>(button);
+    each->disconnect(SIGNAL(clicked(bool)));
+    QObject::connect(each, &QAbstractButton::clicked, bar, [&clicked, each] { clicked << each; });
+  }
+  constexpr int kMoreThanThereAre = 30;
+  for (int press = 0; press < kMoreThanThereAre; ++press) {
+    QTest::keyClick(window(), Qt::Key_Tab);
+    if (buttons.contains(root->focusWidget())) QTest::keyClick(window(), Qt::Key_Return);
+  }
+  EXPECT_EQ(clicked, buttons);
 }
 
 TEST_F(PlayWindow, ADragSeeksNoFurtherThanTheEndAndNeverInTheNextVideo) {
@@ -249,6 +270,28 @@ TEST_F(PlayWindow, TheSizesButtonLeadsOnFromTheSizeThatTheWindowHas) {
   controller.playerTitleViewController()->showPreset(1);
   controller.resetWndSize();
   EXPECT_EQ(button->text(), "0.5X");
+}
+
+TEST_F(PlayWindow, OpensWhereItWasBeforeItWasMaximisedOrTiled) {
+  PlayerWindow* view = controller.window();
+  const QRect own(QPoint(100, 200), view->size());
+  const QSize room = view->screen()->availableSize();
+  const std::function<void()> changes[] = {
+      [&] { view->setGeometry(room.width() / 2, 0, room.width() / 2, room.height()); },
+      [&] { view->showMaximized(); },
+  };
+  for (const auto& change : changes) {
+    view->setWindowState(Qt::WindowNoState);
+    view->setGeometry(own);
+    QTest::qWait(500);  // until it is saved
+    change();
+    QTest::qWait(500);
+    view->close();
+    view->setWindowState(Qt::WindowNoState);
+    controller.resetWndSize();
+    EXPECT_EQ(view->geometry(), own) << &change - changes;
+    controller.makeKeyAndOrderFront();
+  }
 }
 
 TEST_F(PlayWindow, IsStillOnTopWhenItIsOpenedAgain) {

@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 
+#include "app/ComponentCenter/controls/keyboard_walk.h"
 #include "app/PlayCenter/barrage_player/send_view.h"
 #include "app/PlayCenter/cast_player/device_list_delegates.h"
 #include "app/PlayCenter/control_bar/control_bar_delegates.h"
@@ -176,6 +177,7 @@ class RootLayerViewController : public QWidget,
   void mouseClick(int count);
   void togglePlay();
   bool keyDown(const QKeyEvent& event);
+  bool handlePopoverKey(int key);
   bool escape();
   void seekByKey(int step);
   void changeVolumeByKey(int step);
@@ -209,6 +211,7 @@ class RootLayerViewController : public QWidget,
   double mCurrentPlayTime = 0;
   double mDuration = 0;
 
+  KeyboardWalk mKeyboard{this};
   std::unique_ptr<kit::EventMonitor> mEventMonitor;
   std::optional<QPoint> mLastMouseMovedPoint;  // none while the pointer is outside
   std::optional<QPoint> mGrip;                 // where a press on the background may begin a drag

@@ -15,7 +15,7 @@
 namespace {
 
 constexpr int kBandHeight = 180;
-constexpr int kBandTop = TitleViewController::kHeight - 10;
+constexpr int kBandTop = TitleViewController::kHeight;
 
 void report(const QString& event) { MVJsonClient::sharedInstance()->reportPV(event); }
 

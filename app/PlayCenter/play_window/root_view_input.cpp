@@ -146,6 +146,9 @@ void RootLayerViewController::tryToHide() {
 
 void RootLayerViewController::hideControlViews() {
   if (mWirelessMode || mTitleVC->holdsPointer() || mControllerBarVC->holdsPointer()) return;
+  // Return must click no button that has gone.
+  if (mTitleVC->isAncestorOf(focusWidget()) || mControllerBarVC->isAncestorOf(focusWidget()))
+    setFocus();
   mTitleVC->hide();
   mControllerBarVC->hideControllerBar();
   mTitleShade->hide();
@@ -236,8 +239,14 @@ bool RootLayerViewController::keyDown(const QKeyEvent& event) {
     case Qt::Key_Up:
       changeVolumeByKey(event.key() == Qt::Key_Down ? -kVolumeStep : kVolumeStep);
       return true;
+    case Qt::Key_Tab:
+    case Qt::Key_Backtab:
+      showControlViews();
+      if (!handlePopoverKey(event.key())) mKeyboard.step(event.key() == Qt::Key_Tab);
+      return true;
     case Qt::Key_Return:
     case Qt::Key_Enter:
+      if (handlePopoverKey(event.key()) || mKeyboard.click()) return true;
       if (mPlayErrorVC->isHidden()) return false;
       [[fallthrough]];
     case Qt::Key_Space:
@@ -248,11 +257,17 @@ bool RootLayerViewController::keyDown(const QKeyEvent& event) {
   }
 }
 
+bool RootLayerViewController::handlePopoverKey(int key) {
+  return mControllerBarVC->handlePopoverKey(key) || mTitleVC->handleMenuKey(key);
+}
+
 bool RootLayerViewController::escape() {
   if (isBSendViewShow()) {
     BSHide(true);
     return true;
   }
+  // It goes by itself, so the viewer doesn't mean it.
+  if (mHideVolumeTimer.isActive()) mControllerBarVC->closeVolumeSlider();
   if (mControllerBarVC->closePopovers() || mTitleVC->closeMoreMenu()) return true;
   bool closed = titleViewTvViewShow();
   dropDeviceList();

@@ -152,6 +152,10 @@ bool TitleViewController::closeMoreMenu() {
   return shown;
 }
 
+bool TitleViewController::handleMenuKey(int key) {
+  return mMoreMenuPopover->isShown() && mMoreMenuPopover->handleKey(key);
+}
+
 bool TitleViewController::holdsPointer() const { return mMoreMenuPopover->isShown(); }
 
 void TitleViewController::setWindowButtonsActive(bool active) {

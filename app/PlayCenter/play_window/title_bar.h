@@ -58,6 +58,8 @@ class TitleViewController : public TitleView, public MoreMenuDelegate {
   bool holdsPointer() const;
   // False when it was not open.
   bool closeMoreMenu();
+  // Tab and Return in the open menu.
+  bool handleMenuKey(int key);
   void enableButtons() { setWindowButtonsActive(true); }
   // They dim while the window is not the active one, but still take a click.
   void setWindowButtonsActive(bool active);

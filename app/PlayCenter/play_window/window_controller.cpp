@@ -141,7 +141,7 @@ void PlayerWindowController::resetWindowMinSize(WindowType type) {
 }
 
 void PlayerWindowController::resizeWindowNoBorder() {
-  if (mWindow->isFullScreen() || mVideoSize.isEmpty()) return;
+  if (fillsScreen() || mVideoSize.isEmpty()) return;
   mWindow->resize(sizeFittingVideo(mVideoSize, mWindow->height(), mWindow->screen()->size()));
   qInfo("PlayerWindowController：%s {%d, %d}", __func__, mWindow->width(), mWindow->height());
   saveWindowSize();
@@ -198,23 +198,32 @@ void PlayerWindowController::resetWindowErrorPage(const QRect& frame) {
   mWindow->setMinimumSize(kErrorPageSize);
 }
 
+bool PlayerWindowController::fillsScreen() const {
+  return mWindow->isFullScreen() || mWindow->isMaximized();
+}
+
+// Window managers don't tell it, but a window beside another is as high or as wide as the screen.
+bool PlayerWindowController::isTiled() const {
+  const QSize room = mWindow->screen()->availableSize();
+  return mWindow->width() >= room.width() || mWindow->height() >= room.height();
+}
+
 void PlayerWindowController::saveWindowSize() const {
-  if (mWindow->isFullScreen()) return;
+  if (fillsScreen()) return;
   saveOrigin();
   save(PlayWndWidth, mWindow->width());
   save(PlayWndHeight, mWindow->height());
 }
 
 void PlayerWindowController::saveOrigin() const {
-  // Full screen is a move too, and the viewer may quit in it.
-  const QRect frame =
-      flippedOnScreen(mWindow->isFullScreen() ? mWindow->normalGeometry() : mWindow->geometry());
+  const QRect frame = flippedOnScreen(mWindow->geometry());
   save(PlayWndX, frame.x());
   save(PlayWndY, frame.y());
 }
 
 void PlayerWindowController::windowMovedTimeout() const {
-  saveOrigin();
+  // Those are moves too, but later the window opens where the viewer had put it before.
+  if (!fillsScreen() && !isTiled()) saveOrigin();
   qInfo("windowMovedTimeout");
 }
 

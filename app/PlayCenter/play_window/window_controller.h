@@ -48,6 +48,8 @@ class PlayerWindowController : public QObject {
   void showNearestPreset();
   void resetWindowMinSize(WindowType type);
   void resizeWindowNoBorder();
+  bool fillsScreen() const;
+  bool isTiled() const;
   void saveWindowSize() const;
   void saveOrigin() const;
   void windowMovedTimeout() const;

@@ -6,6 +6,7 @@
 
 #include <cmath>
 
+#include "app/ComponentCenter/containers/popover.h"
 #include "app/ComponentCenter/controls/image_button.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
@@ -124,7 +125,7 @@ void NUVSubtitlesViewController::chooseOffered() {
     connect(menu->addAction("添加字幕文件"), &QAction::triggered, this,
             &NUVSubtitlesViewController::addSubtitles);
   }
-  menu->popup(mAddSubtitlesButton->mapToGlobal(mAddSubtitlesButton->rect().bottomLeft()));
+  menu->popup(NUVPopover::onScreen(mAddSubtitlesButton, mAddSubtitlesButton->rect().bottomLeft()));
 }
 
 void NUVSubtitlesViewController::addSubtitles() {

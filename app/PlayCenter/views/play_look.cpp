@@ -21,6 +21,7 @@ MVImageButton* makeButton(QWidget* parent, std::function<void()> action) {
   auto* button = new MVImageButton(parent);
   button->setCursor(Qt::PointingHandCursor);
   button->setMouseTracking(true);
+  button->setFocusPolicy(Qt::TabFocus);
   QObject::connect(button, &QAbstractButton::clicked, button, std::move(action));
   return button;
 }
