@@ -194,6 +194,16 @@ TEST(MainSource, AServerThatMostlyFailsIsAskedForAsLongAsItBringsNewBytes) {
   daemon.expect_success(task);
 }
 
+TEST(MainSource, AnOutageUsesUpNoneOfTheTimeForUselessAnswers) {
+  std::vector<HttpReply> media(retry_limit::kAttempts, {.status = 500});
+  media.insert(media.end(), 8, {.status = 503});
+  media.insert(media.end(), {{.status = 500}, kWhole});
+  ClipDaemon daemon(media);
+  const task_ptr task = daemon.add(kUrl);
+  daemon.settled_ticks(task, 2 * retry_limit::kTicks);
+  daemon.expect_success(task);
+}
+
 TEST(MainSource, ADownloadThatHasBegunOutlastsALossOfTheNetworkOrOfItsServer) {
   const std::pair<HttpReply, std::string> losses[] = {
       {{.headers = {"Location: http://127.0.0.1:1/"}, .status = 302}, R"("refused":1)"},

@@ -139,6 +139,11 @@ void source_mx_resource_base::count_attempt() {
   if (owner && owner->error_code() == 0) fail_task(kServiceUnreachable, "no usable answer");
 }
 
+void source_mx_resource_base::count_missing_server() {
+  mRetries.reset(get_download_offset());
+  mServerWait.count_failure();
+}
+
 void source_mx_resource_base::schedule_soon() {
   host().post_to_main([self = shared_from_this()] {
     const auto owner = self->task();
