@@ -220,6 +220,15 @@ TEST(MainSource, ADownloadThatHasBegunOutlastsALossOfTheNetworkOrOfItsServer) {
   }
 }
 
+TEST(MainSource, ANewListLosesNothingOfWhatHasCome) {
+  // Of several pieces, as the file's head doesn't count each. Two refusals lead to the new list.
+  const HttpReply pieces{.body = kBytes, .bytesPerSecond = 500'000, .cutAfter = 100'000};
+  ClipDaemon daemon({pieces, {.status = 403}, {.status = 403}, kWhole});
+  daemon.expect_success(daemon.add(kUrl));
+  const std::string rest = "bytes=100000-";
+  EXPECT_THAT(daemon.ranges(), ElementsAre("bytes=0-", rest, rest, rest));
+}
+
 TEST(MainSource, AFilmThatIsReplacedWhileItLoadsIsFetchedAnewAndLeavesNothingBehind) {
   ClipDaemon daemon({kCut, kWhole});
   const task_ptr task = daemon.add_and_receive_some();

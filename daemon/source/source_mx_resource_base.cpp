@@ -85,6 +85,7 @@ int source_mx_resource_base::clear_cache(int segment) {
   const std::scoped_lock lock(mLock);
   if (segment == kAllSegments) {
     segment_swap_filenames(mEarlierFiles);
+    for (const auto& [nth, file] : mSegments) file.cache->save_head();
     mSegments.clear();
   } else {
     cache_aggregation_at(segment)->clear();
