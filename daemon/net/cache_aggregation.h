@@ -68,6 +68,9 @@ class cache_aggregation {
 
   /// Makes all missing and zeroes the owner's head record. The state and the file stay.
   void clear();
+  /// Brings the head of an open swap file up to date, which happens only now and then by itself.
+  /// From then on another cache can go on from there. 0 or -2.
+  int save_head();
   /// Closes the swap file; the next block opens it again.
   void close();
   /// Makes what is only in memory missing again, for `bytes` from `offset` on.

@@ -73,6 +73,13 @@ bool cache_aggregation::update_head(const buffer& block) {
   return !due || (owner->save_meta_in_tmp_file(segment, swap_file) >= 0 && swap_file.flush());
 }
 
+int cache_aggregation::save_head() {
+  const std::scoped_lock lock(blocks_mutex);
+  if (!owner || !swap_file.is_open()) return 0;
+  const bool saved = owner->save_meta_in_tmp_file(segment, swap_file) >= 0 && swap_file.flush();
+  return saved ? 0 : kFileError;
+}
+
 int cache_aggregation::save_cache_block(const buffer_ptr& block) {
   if (!block) return -EINVAL;
   const bool storedBefore =

@@ -194,6 +194,16 @@ TEST(MainSource, AServerThatMostlyFailsIsAskedForAsLongAsItBringsNewBytes) {
   daemon.expect_success(task);
 }
 
+TEST(MainSource, AnOutageUsesUpNoneOfTheTimeForUselessAnswers) {
+  std::vector<HttpReply> media(retry_limit::kAttempts, {.status = 500});
+  media.insert(media.end(), 8, {.status = 503});
+  media.insert(media.end(), {{.status = 500}, kWhole});
+  ClipDaemon daemon(media);
+  const task_ptr task = daemon.add(kUrl);
+  daemon.settled_ticks(task, 2 * retry_limit::kTicks);
+  daemon.expect_success(task);
+}
+
 TEST(MainSource, ADownloadThatHasBegunOutlastsALossOfTheNetworkOrOfItsServer) {
   const std::pair<HttpReply, std::string> losses[] = {
       {{.headers = {"Location: http://127.0.0.1:1/"}, .status = 302}, R"("refused":1)"},
@@ -208,6 +218,15 @@ TEST(MainSource, ADownloadThatHasBegunOutlastsALossOfTheNetworkOrOfItsServer) {
     daemon.server.serve("/where", kWhole);
     daemon.expect_success(task);
   }
+}
+
+TEST(MainSource, ANewListLosesNothingOfWhatHasCome) {
+  // Of several pieces, as the file's head doesn't count each. Two refusals lead to the new list.
+  const HttpReply pieces{.body = kBytes, .bytesPerSecond = 500'000, .cutAfter = 100'000};
+  ClipDaemon daemon({pieces, {.status = 403}, {.status = 403}, kWhole});
+  daemon.expect_success(daemon.add(kUrl));
+  const std::string rest = "bytes=100000-";
+  EXPECT_THAT(daemon.ranges(), ElementsAre("bytes=0-", rest, rest, rest));
 }
 
 TEST(MainSource, AFilmThatIsReplacedWhileItLoadsIsFetchedAnewAndLeavesNothingBehind) {

@@ -85,6 +85,7 @@ int source_mx_resource_base::clear_cache(int segment) {
   const std::scoped_lock lock(mLock);
   if (segment == kAllSegments) {
     segment_swap_filenames(mEarlierFiles);
+    for (const auto& [nth, file] : mSegments) file.cache->save_head();
     mSegments.clear();
   } else {
     cache_aggregation_at(segment)->clear();
@@ -137,6 +138,11 @@ void source_mx_resource_base::count_attempt() {
   if (!mRetries.is_reached(get_download_offset())) return;
   const auto owner = task();
   if (owner && owner->error_code() == 0) fail_task(kServiceUnreachable, "no usable answer");
+}
+
+void source_mx_resource_base::count_missing_server() {
+  mRetries.reset(get_download_offset());
+  mServerWait.count_failure();
 }
 
 void source_mx_resource_base::schedule_soon() {

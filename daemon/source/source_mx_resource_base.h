@@ -153,8 +153,8 @@ class source_mx_resource_base : public source,
   /// attempts have long brought nothing.
   void count_attempt();
   /// In its place when the server was out of reach or overloaded: for one, a task waits without
-  /// end.
-  void count_missing_server() { mServerWait.count_failure(); }
+  /// end, and useless answers count anew.
+  void count_missing_server();
   /// Whether its number, duration and size are within what a service may claim.
   static bool is_plausible(const segment_record& file);
   /// Whether there are records, sorted, plausible and numbered 0, 1, 2 and so on.
