@@ -359,6 +359,7 @@ TEST_F(Watching, AFilmThatBeginsAnewAfterItsAddressesExpiredKeepsTheChosenTracks
   manager.cbSwitchLang("日语");
   ASSERT_TRUE(eventually([&] { return service.requests("/ups/get.json").size() == 2; }));
   addressesExpire = false;
+  ASSERT_TRUE(plays());  // before that, a seek would be lost
   seekTo(14);
   EXPECT_EQ(manager.cbSubtitleName(), "法语");
   EXPECT_TRUE(eventually([&] { return showsText(); }));
