@@ -32,7 +32,7 @@ bool hasLaunched(const ChildProcess& program) {
   return says(program, "applicationDidFinishLaunching:");
 }
 
-TEST(Start, ASecondOneBringsItsFileToTheFirst) {
+TEST(Start, ASecondOneBringsTheFirstFilmOfItsFolderToTheFirst) {
   const support::TempHome home;
   const support::TempFolder elsewhere;
   // The graphics driver keeps a few bytes, and is unloaded before a suppression could name it.
@@ -43,11 +43,14 @@ TEST(Start, ASecondOneBringsItsFileToTheFirst) {
   permissions(lock, std::filesystem::perms::owner_read);
   ChildProcess first({MIRVO_PROGRAM}, home.path());
   ASSERT_TRUE(hasLaunched(first));
-  std::ofstream(elsewhere / "50% a b.mkv") << "no film";
+  create_directories(elsewhere / "50% a b/VIDEO_TS");
+  for (const char* name : {"VIDEO_TS.VOB", "VTS_01_0.VOB", "VTS_01_1.VOB", "VTS_01_2.VOB"})
+    std::ofstream(elsewhere / "50% a b/VIDEO_TS" / name) << "no film";
+  std::ofstream(elsewhere / "later.mkv") << "no film";
   const support::ScopedVariable otherSession("XDG_RUNTIME_DIR", elsewhere.path());
-  EXPECT_EQ(ChildProcess({MIRVO_PROGRAM, "50% a b.mkv"}, elsewhere.path()).wait(), 0);
+  EXPECT_EQ(ChildProcess({MIRVO_PROGRAM, "50% a b", "later.mkv"}, elsewhere.path()).wait(), 0);
 
-  const std::string entry = elsewhere.path().filename() / "50%25%20a%20b.mkv";
+  const std::string entry = elsewhere.path().filename() / "50%25%20a%20b/VIDEO_TS/VTS_01_1.VOB";
   EXPECT_TRUE(support::waitUntil([&] {
     return contentOf(ProductFolder::kWorking, "recordDataFile.plist").find(entry) !=
            std::string::npos;

@@ -409,16 +409,16 @@ void PlayerManager::prepareNext() {
                            extraInfoOf(param));
 }
 
-// An episode may have been added since the list was fetched.
 void PlayerManager::followEnd(double secondsLeft) {
   const bool isNear = secondsLeft <= kSecondsToPrepareNext;
   const bool comesNear = isNear && !mPlay.nearsItsEnd;
   mPlay.nearsItsEnd = isNear;
-  if (comesNear && !mPlayerMediaListVC->nextVideoParam()) mPlayerMediaListVC->lookForNext();
+  if (comesNear) mPlayerMediaListVC->lookForNext();
   if (isNear) prepareNext();
 }
 
 std::optional<QVariantMap> PlayerManager::cbNextPlayParam() {
+  mPlayerMediaListVC->lookForNext();
   prepareNext();
   return mPlayerMediaListVC->nextVideoParam();
 }

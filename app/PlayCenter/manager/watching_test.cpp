@@ -480,6 +480,7 @@ TEST_F(Watching, AFilmThatBeginsAnewAfterItsAddressesExpiredKeepsTheChosenTracks
   manager.cbSwitchLang("日语");
   ASSERT_TRUE(eventually([&] { return service.requests("/ups/get.json").size() == 2; }));
   addressesExpire = false;
+  ASSERT_TRUE(plays());  // before that, a seek would be lost
   seekTo(14);
   EXPECT_EQ(manager.cbSubtitleName(), "法语");
   EXPECT_TRUE(eventually([&] { return showsText(); }));
@@ -592,14 +593,22 @@ TEST_F(Watching, AnEpisodeThatIsAddedWhileTheLastOnePlaysFollowsIt) {
   const auto add = [&](const char* name) {
     copy(support::mediaFile({.seconds = 40}), ownFilms / "Show" / name);
   };
+  const auto knowsNext = [&] { return list->nextVideoParam().has_value(); };
   for (const char* name : {"1.mp4", "2.mp4"}) add(name);
   ASSERT_TRUE(open(ownShow("show", 2).videos[1].id.c_str()));
   add("3.mp4");
-  const service::Title show = ownShow("show", 3);
+  const service::Title three = ownShow("show", 3);
+  manager.cbNextPlayParam();  // the pointer comes to the button
+  ASSERT_TRUE(eventually(knowsNext));
+  bar->nextBtnClick();
+  ASSERT_TRUE(plays(three.videos[2].id.c_str()));
+
+  add("4.mp4");
+  const service::Title four = ownShow("show", 4);
   seekTo(15);
-  ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
+  ASSERT_TRUE(eventually(knowsNext));
   manager.seekPlayer(38);
-  EXPECT_TRUE(plays(show.videos[2].id.c_str()));
+  EXPECT_TRUE(plays(four.videos[3].id.c_str()));
 }
 
 TEST_F(Watching, TheNextButtonLeadsPastAnEpisodeThatFailed) {

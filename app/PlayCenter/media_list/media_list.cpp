@@ -253,7 +253,9 @@ std::optional<QVariantMap> PlayerMediaListViewController::nextVideoParam() const
 void PlayerMediaListViewController::lookForNext() {
   const QString& type = mPlayerMeidaListModel.dataSourceType;
   if (mCurrentIndex < 0 || (type != data_sources::kShow && type != data_sources::kPlaylist)) return;
+  if (nextVideoParam()) return;
   requestPage(tabOfIndex(int64_t{mCurrentIndex} + 1), [this](const QVariantMap&) {
+    if (!nextVideoParam()) return;
     const int tab = mCurrentTab;
     navVC->reloadData();
     navVC->checkTabNum(tab);

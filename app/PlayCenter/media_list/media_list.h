@@ -43,7 +43,7 @@ class PlayerMediaListViewController : public MediaListView,
 
   // Nothing at the list's end, or while that page has not come.
   std::optional<QVariantMap> nextVideoParam() const;
-  // Asks the service again whether the last one is still the last.
+  // While nothing follows, asks the service again: an episode may have been added.
   void lookForNext();
   int32_t currentIndex() const { return mCurrentIndex; }
 
