@@ -189,7 +189,8 @@ int HLSContext::TryOpen(const Playlist& playlist, Segment& segment,
 
 int HLSContext::OpenPlain(const Playlist& playlist, Segment& segment, const Dictionary& options,
                           std::unique_ptr<URLContext>* opened) {
-  if (enable_netcache != 0 && !segment.source && IsNetworkMediaUrl(segment.url))
+  // The cache would wait anew for a server that has been waited for long enough.
+  if (enable_netcache != 0 && !segment.source && !HasLostServer() && IsNetworkMediaUrl(segment.url))
     RegisterSlice(playlist, segment);
   if (segment.source)
     return OpenAt(segment.offset, segment.source->url, Origin::kLocal, options, opened);
