@@ -206,7 +206,7 @@ bool CMVSimpleController::shouldRetry(bool wayLeft) {
   // Amid a film an overloaded server is waited for, as a broken line is.
   const bool isLaterSlice = mSliceId > 0 && !mFirstSlice;
   const bool amidFilm = mIsHls || mFileSize > 0 || isLaterSlice;
-  if (amidFilm && mv_is_passing_answer(mError, false) && !mRetryPause.isVain()) return true;
+  if (amidFilm && mv_is_passing_answer(mError, false)) return !mRetryPause.isVain();
   if (mv_is_passing_answer(mError, mIsHls) && !isHopeless(wayLeft)) return true;
   return mError == MVERR_TOO_MANY_REDIRECTS && !std::exchange(mUseHttps, true);
 }

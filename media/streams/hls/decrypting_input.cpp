@@ -15,9 +15,13 @@ constexpr size_t kReadSize = 32 << 10;
 
 void DecryptingInput::Free::operator()(AVAES* cipher) const { av_free(cipher); }
 
-DecryptingInput::DecryptingInput(std::unique_ptr<URLContext> source, const Block& key,
+DecryptingInput::DecryptingInput(std::unique_ptr<URLContext> source, int64_t size, const Block& key,
                                  const Block& iv)
-    : URLContext(*source), mSource(std::move(source)), mCipher(av_aes_alloc()), mIv(iv) {
+    : URLContext(*source),
+      mSource(std::move(source)),
+      mLeft(size),
+      mCipher(av_aes_alloc()),
+      mIv(iv) {
   streamed = true;
   if (mCipher) av_aes_init(mCipher.get(), key.data(), 8 * kBlock, 1);
 }
@@ -28,7 +32,7 @@ int DecryptingInput::Read(std::span<uint8_t> buffer) {
     if (mEnded) return AVERROR_EOF;
     const size_t held = mEncrypted.size();
     mEncrypted.resize(held + kReadSize);
-    const int count = mSource->Read(std::span(mEncrypted).subspan(held));
+    const int count = ReadSource(std::span(mEncrypted).subspan(held));
     mEncrypted.resize(held + std::max(count, 0));
     mEnded = count == 0 || count == AVERROR_EOF;
     if (count < 0 && !mEnded) return count;
@@ -38,6 +42,15 @@ int DecryptingInput::Read(std::span<uint8_t> buffer) {
   std::copy_n(mPlain.begin(), count, buffer.begin());
   mPlain.erase(mPlain.begin(), mPlain.begin() + count);
   return static_cast<int>(count);
+}
+
+// Not beyond the segment: FFmpeg's HTTP takes the end of a range for a transfer that broke off.
+int DecryptingInput::ReadSource(std::span<uint8_t> buffer) {
+  if (mLeft == 0) return AVERROR_EOF;
+  if (mLeft > 0) buffer = buffer.first(std::min<size_t>(buffer.size(), mLeft));
+  const int count = mSource->Read(buffer);
+  if (count > 0 && mLeft > 0) mLeft -= count;
+  return count;
 }
 
 // The last block tells how many of its bytes only fill it up.

@@ -14,7 +14,9 @@ class DecryptingInput : public URLContext {
  public:
   using Block = std::array<uint8_t, 16>;
 
-  DecryptingInput(std::unique_ptr<URLContext> source, const Block& key, const Block& iv);
+  // `size` is that of the encrypted segment; below 0 it lasts until the source ends.
+  DecryptingInput(std::unique_ptr<URLContext> source, int64_t size, const Block& key,
+                  const Block& iv);
 
   int Read(std::span<uint8_t> buffer) override;
 
@@ -23,9 +25,11 @@ class DecryptingInput : public URLContext {
     void operator()(AVAES* cipher) const;
   };
 
+  int ReadSource(std::span<uint8_t> buffer);
   void Decrypt(bool isLast);
 
   const std::unique_ptr<URLContext> mSource;
+  int64_t mLeft;  // of its size
   const std::unique_ptr<AVAES, Free> mCipher;
   Block mIv;
   std::vector<uint8_t> mEncrypted;

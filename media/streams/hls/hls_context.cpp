@@ -189,15 +189,20 @@ int HLSContext::TryOpen(const Playlist& playlist, Segment& segment,
 
 int HLSContext::OpenPlain(const Playlist& playlist, Segment& segment, const Dictionary& options,
                           std::unique_ptr<URLContext>* opened) {
-  if (enable_netcache != 0 && !segment.source && IsNetworkMediaUrl(segment.url))
+  // The cache would wait anew for a server that has been waited for long enough.
+  if (enable_netcache != 0 && !segment.source && !HasLostServer() && IsNetworkMediaUrl(segment.url))
     RegisterSlice(playlist, segment);
-  const std::string& url = segment.source ? segment.source->url : segment.url;
-  if (const int error =
-          open_url(url, segment.source ? Origin::kLocal : playlist.origin, options, opened))
-    return error;
+  if (segment.source)
+    return OpenAt(segment.offset, segment.source->url, Origin::kLocal, options, opened);
+  return OpenAt(segment.offset, segment.url, playlist.origin, options, opened);
+}
+
+int HLSContext::OpenAt(int64_t offset, const std::string& url, Origin namedBy,
+                       const Dictionary& options, std::unique_ptr<URLContext>* opened) {
+  if (const int error = open_url(url, namedBy, options, opened)) return error;
   // Only HTTP has taken the offset from the options.
-  if (segment.offset == 0 || url.starts_with("http")) return 0;
-  return static_cast<int>(std::min<int64_t>((*opened)->Seek(segment.offset, SEEK_SET), 0));
+  if (offset == 0 || url.starts_with("http")) return 0;
+  return static_cast<int>(std::min<int64_t>((*opened)->Seek(offset, SEEK_SET), 0));
 }
 
 void HLSContext::RegisterSlice(const Playlist& playlist, Segment& segment) const {
@@ -217,8 +222,8 @@ void HLSContext::RegisterSlice(const Playlist& playlist, Segment& segment) const
   if (!source->url.empty()) segment.source = std::move(source);
 }
 
-int HLSContext::OpenEncrypted(const Playlist& playlist, const Segment& segment, Dictionary options,
-                              std::unique_ptr<URLContext>* opened) {
+int HLSContext::OpenEncrypted(const Playlist& playlist, const Segment& segment,
+                              const Dictionary& options, std::unique_ptr<URLContext>* opened) {
   if (segment.key.method == Key::kSampleAes) {
     av_log(&outer, AV_LOG_ERROR, "SAMPLE-AES encryption is not supported yet\n");
     return AVERROR_PATCHWELCOME;
@@ -228,8 +233,10 @@ int HLSContext::OpenEncrypted(const Playlist& playlist, const Segment& segment, 
     return error;
   }
   std::unique_ptr<URLContext> source;
-  if (const int error = open_url(segment.url, playlist.origin, options, &source)) return error;
-  *opened = std::make_unique<DecryptingInput>(std::move(source), mKey, segment.key.iv);
+  if (const int error = OpenAt(segment.offset, segment.url, playlist.origin, options, &source))
+    return error;
+  *opened =
+      std::make_unique<DecryptingInput>(std::move(source), segment.size, mKey, segment.key.iv);
   return 0;
 }
 

@@ -77,9 +77,11 @@ class HLSContext {
   bool AwaitServer();
   int open_url(const std::string& url, Origin namedBy, Dictionary options,
                std::unique_ptr<URLContext>* opened);
+  int OpenAt(int64_t offset, const std::string& url, Origin namedBy, const Dictionary& options,
+             std::unique_ptr<URLContext>* opened);
   int OpenPlain(const Playlist& playlist, Segment& segment, const Dictionary& options,
                 std::unique_ptr<URLContext>* opened);
-  int OpenEncrypted(const Playlist& playlist, const Segment& segment, Dictionary options,
+  int OpenEncrypted(const Playlist& playlist, const Segment& segment, const Dictionary& options,
                     std::unique_ptr<URLContext>* opened);
   void RegisterSlice(const Playlist& playlist, Segment& segment) const;
   int LoadKey(const std::string& url, Origin namedBy);

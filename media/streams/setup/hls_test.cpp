@@ -21,6 +21,7 @@ TEST_F(Hls, PlaysAndSeeksEveryFormFromServerAndDisk) {
   for (const std::string form :
        {"", "-hls_segment_type fmp4", "-hls_key_info_file key.info", "-hls_flags single_file",
         "-hls_segment_type fmp4 -hls_flags single_file",
+        "-hls_key_info_file key.info -hls_flags single_file",
         "-map 0:v -map 0:a -var_stream_map 'v:0,agroup:g a:0,agroup:g' -master_pl_name l.m3u8"}) {
     make(kCut + form + (form.starts_with("-map") ? " v%v.m3u8" : " l.m3u8"));
     for (const std::string& url : {mServer.url("/l.m3u8"), (mFolder / "l.m3u8").string()}) {
