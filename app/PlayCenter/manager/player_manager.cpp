@@ -253,10 +253,11 @@ void PlayerManager::openNetFile(const QVariantMap& wanted) {
 void PlayerManager::playOnline(const QVariantMap& request) {
   stopPlayer();
   const QString vid = MVHD_stringValueForKey(request, kVid);
+  // The renderer needs it anew: for its full length after a trial, or from another viewer's place.
+  if (isReplay(request) || !mWatched.isViewersOwn()) mCastFilm.clear();
   if (isAutomatic(request)) {
     mWatched.follow(recordOf(vid));
   } else if (!isReplay(request) || !mWatched.place()) {
-    if (!mWatched.isViewersOwn()) mCastFilm.clear();  // another place counts there too
     mWatched.open(recordOf(vid));
   }
   const QVariantMap param = playParamOf(request, mWatched.place());

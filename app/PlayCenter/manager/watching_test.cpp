@@ -402,6 +402,23 @@ TEST_F(Watching, ASignInDuringATrialGoesOnWhereThePictureStood) {
   EXPECT_GE(placeOf(ann), 15);
 }
 
+TEST_F(Watching, ASignInDuringTheCastOfATrialCastsTheWholeFilm) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  const auto casts = [&] {
+    return std::ranges::count_if(tv.actions(),
+                                 [](auto& a) { return a.starts_with("SetAVTransportURI"); });
+  };
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  ASSERT_TRUE(open(kPaidFilm));
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
+  ASSERT_TRUE(signIn(service.viewers().signIn("Ann", true)));
+  EXPECT_TRUE(eventually([&] { return casts() == 2; }));
+  cast->view()->stopButton->click();
+  signOut();
+}
+
 TEST_F(Watching, ARetryGoesOnWhereTheServiceBrokeDown) {
   constexpr char kFreshFilm[] = "sampleFilm10";  // of which no other test has left parts on disk
   breaksDownAmidFilm = true;
