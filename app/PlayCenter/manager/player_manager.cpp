@@ -156,6 +156,8 @@ void PlayerManager::addListener() {
   kit::Notifications::observe(commands::kUserStatusRefresh, this,
                               [this](const QVariant&) { loginAction(); });
   kit::Notifications::observe(commands::kLogout, this, [this](const QVariant&) { logoutAction(); });
+  kit::Notifications::observe(kUsersHistoryLoaded, this,
+                              [this](const QVariant&) { historyDidLoad(); });
   // The last chance to write the film's place for the viewer before the change.
   for (const char* change : {commands::kLoadCookieAfterLogin, commands::kCleanCookieAfterLogout})
     kit::Notifications::observe(change, this, [this](const QVariant&) { addPlayonlineRecord(); });
@@ -333,9 +335,14 @@ void PlayerManager::restartPlayer(const QVariantMap& extra) {
   if (mPlayerModel.isLocalPlayType()) openLocal(request);
 }
 
-// A click of the next viewer, who goes on at an own place.
 void PlayerManager::evReplay(const QVariantMap& extra) {
-  if (!mWatched.isViewersOwn()) mWatched.open({});
+  mWatched.isViewersOwn() ? restartPlayer(extra) : replayAtOwnPlace(extra);
+}
+
+// The last request still has the place of the viewer before.
+void PlayerManager::replayAtOwnPlace(QVariantMap extra) {
+  extra["point"] = {};
+  mWatched.open({});
   restartPlayer(extra);
 }
 
@@ -402,6 +409,15 @@ void PlayerManager::loginAction() {
 
 void PlayerManager::logoutAction() {
   if (showsOnlineVideo() && mPlayerModel.upsMediaInfo.isPaid) restartPlayer();
+}
+
+// A film that was opened just after the sign-in knew only the history before.
+void PlayerManager::historyDidLoad() {
+  if (!mPlayer || !mPlayerModel.isOnlinePlayType() || !mWatched.awaitsHistory()) return;
+  QVariantMap show = mPlay.show;  // another episode may have been watched last
+  show.remove(kVvSource);
+  stopPlayer();
+  replayAtOwnPlace(show);
 }
 
 void PlayerManager::receiveSleepNote(bool fallsAsleep) {

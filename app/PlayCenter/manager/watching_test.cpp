@@ -47,6 +47,7 @@ class Watching : public testing::Test {
   Watching() {
     service.films().find(kFilm);
     NUVRealmFetcher::sharedInstance()->setup();
+    PlayRecordManage::sharedInstance()->loadRecordHistoryFromLocal();
   }
 
   template <class Condition>
@@ -103,16 +104,24 @@ class Watching : public testing::Test {
     return int(service.viewers().plays(viewer.id).at(0).milliseconds / 1000);
   }
 
-  bool signIn(const service::Account& viewer) {
+  // The history does not come by itself.
+  static bool signInWithoutHistory(const service::Account& viewer) {
     VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
                                                 VNAFNetworking2Plugin::kRequestType);
     UserManager::requestLoginToken({{"stoken", viewer.stoken().c_str()},
                                     {"ptoken", viewer.ptoken().c_str()},
                                     {"mvtk", viewer.mvtk().c_str()}},
                                    nullptr, nullptr);
-    if (!eventually([] { return UserManager::sharedInstance()->isPowerVip(); })) return false;
+    return eventually([] { return UserManager::sharedInstance()->isPowerVip(); });
+  }
+
+  static bool loadHistory() {
     PlayRecordManage::sharedInstance()->loadRecordHistory();
     return eventually([] { return !PlayRecordManage::sharedInstance()->isLocalRecord(); });
+  }
+
+  static bool signIn(const service::Account& viewer) {
+    return signInWithoutHistory(viewer) && loadHistory();
   }
 
   static void signOut() {
@@ -400,6 +409,33 @@ TEST_F(Watching, ASignInDuringATrialGoesOnWhereThePictureStood) {
   signOut();
   EXPECT_TRUE(eventually([&] { return placeOf(ann) < 30; }));
   EXPECT_GE(placeOf(ann), 15);
+}
+
+TEST_F(Watching, AFilmOpenedBeforeTheViewersHistoryHasComeGoesOnAtTheViewersPlace) {
+  const service::Account ann = account("Ann", kPlainFilm, 20);
+  ASSERT_TRUE(open(kPlainFilm));
+  seekTo(5);
+  manager.playerWC()->window()->close();
+  ASSERT_TRUE(signInWithoutHistory(ann));
+  ASSERT_LT(startOf(kPlainFilm), 20);
+  const QPointer early = manager.player();
+  ASSERT_TRUE(loadHistory());
+  ASSERT_TRUE(eventually([&] { return !early; }));
+  ASSERT_TRUE(plays(kPlainFilm));
+  EXPECT_GE(bar->currentTime(), 18);  // from the key frame before
+  signOut();
+  EXPECT_GE(placeOf(ann), 18);
+}
+
+TEST_F(Watching, TheNextViewersReplayBeginsAtNoPlaceOfTheOneBefore) {
+  const service::Account ann = account("Ann", kPlainFilm, 12);
+  ASSERT_TRUE(signIn(ann));
+  ASSERT_TRUE(open(kPlainFilm));
+  manager.stopPlayer();
+  signOut();
+  manager.evReplay({});
+  ASSERT_TRUE(plays(kPlainFilm));
+  EXPECT_LT(bar->currentTime(), 11);
 }
 
 TEST_F(Watching, ASignInDuringTheCastOfATrialCastsTheWholeFilm) {

@@ -7,6 +7,9 @@
 #include "app/ComponentCenter/network/service_call.h"
 #include "app/DB/play_log_item_model.h"
 
+// Posted when a user's history has come from the service.
+inline constexpr char kUsersHistoryLoaded[] = "MVMACUsersHistoryLoaded";
+
 // The play history: a guest's from the local database, a user's from the service. The two are never
 // merged. An id that is absent or empty matches nothing. Main thread only.
 class PlayRecordManage : public QObject {
