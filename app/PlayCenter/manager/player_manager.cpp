@@ -414,10 +414,16 @@ void PlayerManager::logoutAction() {
 // A film that was opened just after the sign-in knew only the history before.
 void PlayerManager::historyDidLoad() {
   if (!mPlayer || !mPlayerModel.isOnlinePlayType() || !mWatched.awaitsHistory()) return;
-  QVariantMap show = mPlay.show;  // another episode may have been watched last
-  show.remove(kVvSource);
+  // In a show, another episode may have been watched last.
+  QVariantMap wanted = mPlay.show.isEmpty() ? mPlayerModel.playParam : mPlay.show;
+  const QString id = MVHD_stringValueForKey(wanted, kVid);
+  const bool hasOwnPlace =
+      namesShow(wanted) ? PlayRecordManage::sharedInstance()->playlogItemWithShowid(id).has_value()
+                        : recordOf(id).has_value();
+  if (!hasOwnPlace) return mWatched.takeOver();
+  wanted.remove(kVvSource);
   stopPlayer();
-  replayAtOwnPlace(show);
+  replayAtOwnPlace(wanted);
 }
 
 void PlayerManager::receiveSleepNote(bool fallsAsleep) {

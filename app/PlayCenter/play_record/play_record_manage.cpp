@@ -99,6 +99,10 @@ void PlayRecordManage::takeServiceList(const QVariantMap& answer) {
   kit::Notifications::post(kUsersHistoryLoaded);
 }
 
+bool PlayRecordManage::awaitsUsersList() const {
+  return UserManager::sharedInstance()->is_login && mIsLocalRecord && mTryTimes < kRetries;
+}
+
 void PlayRecordManage::loadRecordHistoryFromLocal() {
   ++mLoad;
   mPlayRecordItems.clear();

@@ -37,6 +37,8 @@ class PlayRecordManage : public QObject {
   // The first ten of them.
   const QList<Item>& showPlayLogArray() const { return mShowPlayLogArray; }
   bool isLocalRecord() const { return mIsLocalRecord; }
+  // The list is still a guest's, and the user's may yet come.
+  bool awaitsUsersList() const;
 
  private:
   void loadRecordHistory(bool isRetry);

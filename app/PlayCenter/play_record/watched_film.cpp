@@ -18,8 +18,7 @@ QString viewer() {
 
 void WatchedFilm::open(std::optional<Item> place) {
   takeOver();
-  mAwaitsHistory = UserManager::sharedInstance()->is_login &&
-                   PlayRecordManage::sharedInstance()->isLocalRecord();
+  mAwaitsHistory = PlayRecordManage::sharedInstance()->awaitsUsersList();
   mPlace = std::move(place);
 }
 
