@@ -84,6 +84,11 @@ class Watching : public testing::Test {
     ASSERT_TRUE(eventually([&] { return bar->currentTime() >= seconds; }));
   }
 
+  static auto castsTo(const support::ScriptedRenderer& tv) {
+    return std::ranges::count_if(tv.actions(),
+                                 [](auto& a) { return a.starts_with("SetAVTransportURI"); });
+  }
+
   void drop(const std::filesystem::path& file) {
     QMimeData data;
     data.setUrls({QUrl::fromLocalFile(file.c_str())});
@@ -289,10 +294,6 @@ INSTANTIATE_TEST_SUITE_P(, ReopenedCast, testing::Values("of the service", "a fi
 
 TEST_P(ReopenedCast, GoesOnWhereTheRendererIs) {
   support::ScriptedRenderer tv(network.ssdpPort());
-  const auto casts = [&] {
-    return std::ranges::count_if(tv.actions(),
-                                 [](auto& a) { return a.starts_with("SetAVTransportURI"); });
-  };
   const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
   ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
   const bool isFile = GetParam() == std::string_view("a file");
@@ -310,12 +311,12 @@ TEST_P(ReopenedCast, GoesOnWhereTheRendererIs) {
   tv.set("RelTime", "0:00:20");
   ASSERT_TRUE(eventually([&] { return cast->currentTime() == 20; }));
 
-  const auto before = casts();
+  const auto before = castsTo(tv);
   openFilm();
   ASSERT_TRUE(eventually([&] { return bar->currentTime() == 20; }));
   tv.set("RelTime", "0:00:21");
   ASSERT_TRUE(eventually([&] { return bar->currentTime() == 21; }));
-  EXPECT_EQ(casts(), before);
+  EXPECT_EQ(castsTo(tv), before);
   EXPECT_TRUE(cast->view()->isVisible());
   tv.set("TransportState", "PAUSED_PLAYBACK");
   EXPECT_TRUE(eventually([&] { return bar->playState() == PlayState::Paused; }));
@@ -325,7 +326,7 @@ TEST_P(ReopenedCast, GoesOnWhereTheRendererIs) {
     EXPECT_EQ(PlayRecordManage::sharedInstance()->playlogItemWithVid(kPlainFilm)->point, 21);
   }
   manager.openNetFile({{"vid", kFilm}});
-  EXPECT_TRUE(eventually([&] { return casts() > before; })) << "another film follows the cast";
+  EXPECT_TRUE(eventually([&] { return castsTo(tv) > before; })) << "another film follows the cast";
 }
 
 TEST_F(Watching, ASwitchDuringACastSendsOnlyTheNewStream) {
@@ -440,17 +441,13 @@ TEST_F(Watching, TheNextViewersReplayBeginsAtNoPlaceOfTheOneBefore) {
 
 TEST_F(Watching, ASignInDuringTheCastOfATrialCastsTheWholeFilm) {
   support::ScriptedRenderer tv(network.ssdpPort());
-  const auto casts = [&] {
-    return std::ranges::count_if(tv.actions(),
-                                 [](auto& a) { return a.starts_with("SetAVTransportURI"); });
-  };
   const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
   ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
   ASSERT_TRUE(open(kPaidFilm));
   manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
   ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
   ASSERT_TRUE(signIn(service.viewers().signIn("Ann", true)));
-  EXPECT_TRUE(eventually([&] { return casts() == 2; }));
+  EXPECT_TRUE(eventually([&] { return castsTo(tv) == 2; }));
   cast->view()->stopButton->click();
   signOut();
 }
