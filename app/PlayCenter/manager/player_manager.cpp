@@ -336,7 +336,8 @@ void PlayerManager::restartPlayer(const QVariantMap& extra) {
 }
 
 void PlayerManager::evReplay(const QVariantMap& extra) {
-  mWatched.isViewersOwn() ? restartPlayer(extra) : replayAtOwnPlace(extra);
+  const bool isAnothers = mPlayerModel.isOnlinePlayType() && !mWatched.isViewersOwn();
+  isAnothers ? replayAtOwnPlace(extra) : restartPlayer(extra);
 }
 
 // The last request still has the place of the viewer before.

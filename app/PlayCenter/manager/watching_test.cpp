@@ -439,6 +439,15 @@ TEST_F(Watching, TheNextViewersReplayBeginsAtNoPlaceOfTheOneBefore) {
   EXPECT_LT(bar->currentTime(), 11);
 }
 
+TEST_F(Watching, AFileThatIsRetriedGoesOnWhereItStood) {
+  manager.openLocal({{"filepath", support::mediaFile({.seconds = 30}).c_str()}, {"point", 15'000}});
+  ASSERT_TRUE(plays());
+  manager.stopPlayer();
+  manager.evReplay({});
+  ASSERT_TRUE(plays());
+  EXPECT_GE(bar->currentTime(), 13);
+}
+
 TEST_F(Watching, ASignInDuringTheCastOfATrialCastsTheWholeFilm) {
   support::ScriptedRenderer tv(network.ssdpPort());
   const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
