@@ -174,6 +174,8 @@ void PlayerManager::addListener() {
   kit::Notifications::observe(commands::kUserStatusRefresh, this,
                               [this](const QVariant&) { loginAction(); });
   kit::Notifications::observe(commands::kLogout, this, [this](const QVariant&) { logoutAction(); });
+  kit::Notifications::observe(kUsersHistoryLoaded, this,
+                              [this](const QVariant&) { historyDidLoad(); });
   // The last chance to write the film's place for the viewer before the change.
   for (const char* change : {commands::kLoadCookieAfterLogin, commands::kCleanCookieAfterLogout})
     kit::Notifications::observe(change, this, [this](const QVariant&) { addPlayonlineRecord(); });
@@ -272,10 +274,11 @@ void PlayerManager::playOnline(const QVariantMap& request) {
   stopPlayer();
   const QString vid = MVHD_stringValueForKey(request, kVid);
   const auto record = recordOf(vid);
+  // The renderer needs it anew: for its full length after a trial, or from another viewer's place.
+  if (isReplay(request) || !mWatched.isViewersOwn()) mCastFilm.clear();
   if (isAutomatic(request)) {
     mWatched.follow(record);
   } else if (!isReplay(request) || !mWatched.place()) {
-    if (!mWatched.isViewersOwn()) mCastFilm.clear();  // another place counts there too
     mWatched.open(record);
   }
   const QVariantMap param = playParamOf(request, mWatched.place());
@@ -374,9 +377,15 @@ void PlayerManager::restartPlayer(const QVariantMap& extra) {
   if (mPlayerModel.isLocalPlayType()) openLocal(request);
 }
 
-// A click of the next viewer, who goes on at an own place.
 void PlayerManager::evReplay(const QVariantMap& extra) {
-  if (!mWatched.isViewersOwn()) mWatched.open({});
+  const bool isAnothers = mPlayerModel.isOnlinePlayType() && !mWatched.isViewersOwn();
+  isAnothers ? replayAtOwnPlace(extra) : restartPlayer(extra);
+}
+
+// The last request still has the place of the viewer before.
+void PlayerManager::replayAtOwnPlace(QVariantMap extra) {
+  extra["point"] = {};
+  mWatched.open({});
   restartPlayer(extra);
 }
 
@@ -450,6 +459,21 @@ void PlayerManager::loginAction() {
 
 void PlayerManager::logoutAction() {
   if (showsOnlineVideo() && mPlayerModel.upsMediaInfo.isPaid) restartPlayer();
+}
+
+// A film that was opened just after the sign-in knew only the history before.
+void PlayerManager::historyDidLoad() {
+  if (!mPlayer || !mPlayerModel.isOnlinePlayType() || !mWatched.awaitsHistory()) return;
+  // In a show, another episode may have been watched last.
+  QVariantMap wanted = mPlay.show.isEmpty() ? mPlayerModel.playParam : mPlay.show;
+  const QString id = MVHD_stringValueForKey(wanted, kVid);
+  const bool hasOwnPlace =
+      namesShow(wanted) ? PlayRecordManage::sharedInstance()->playlogItemWithShowid(id).has_value()
+                        : recordOf(id).has_value();
+  if (!hasOwnPlace) return mWatched.takeOver();
+  wanted.remove(kVvSource);
+  stopPlayer();
+  replayAtOwnPlace(wanted);
 }
 
 void PlayerManager::receiveSleepNote(bool fallsAsleep) {

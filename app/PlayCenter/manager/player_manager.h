@@ -194,6 +194,8 @@ class PlayerManager : public QObject,
   bool showsOnlineVideo() const;
   void loginAction();
   void logoutAction();
+  void historyDidLoad();
+  void replayAtOwnPlace(QVariantMap extra);
   static uint64_t chooseDecodeScheme(const char* logName);
   static QString versions();
   static void logPlay(const QString& line);

@@ -48,6 +48,7 @@ class Watching : public testing::Test {
   Watching() {
     service.films().find(kFilm);
     NUVRealmFetcher::sharedInstance()->setup();
+    PlayRecordManage::sharedInstance()->loadRecordHistoryFromLocal();
   }
 
   template <class Condition>
@@ -82,6 +83,11 @@ class Watching : public testing::Test {
   void seekTo(int seconds) {
     manager.seekPlayer(seconds);
     ASSERT_TRUE(eventually([&] { return bar->currentTime() >= seconds; }));
+  }
+
+  static auto castsTo(const support::ScriptedRenderer& tv) {
+    return std::ranges::count_if(tv.actions(),
+                                 [](auto& a) { return a.starts_with("SetAVTransportURI"); });
   }
 
   void drop(const std::filesystem::path& file) {
@@ -136,16 +142,24 @@ class Watching : public testing::Test {
     return int(service.viewers().plays(viewer.id).at(0).milliseconds / 1000);
   }
 
-  bool signIn(const service::Account& viewer) {
+  // The history does not come by itself.
+  static bool signInWithoutHistory(const service::Account& viewer) {
     VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
                                                 VNAFNetworking2Plugin::kRequestType);
     UserManager::requestLoginToken({{"stoken", viewer.stoken().c_str()},
                                     {"ptoken", viewer.ptoken().c_str()},
                                     {"mvtk", viewer.mvtk().c_str()}},
                                    nullptr, nullptr);
-    if (!eventually([] { return UserManager::sharedInstance()->isPowerVip(); })) return false;
+    return eventually([] { return UserManager::sharedInstance()->isPowerVip(); });
+  }
+
+  static bool loadHistory() {
     PlayRecordManage::sharedInstance()->loadRecordHistory();
     return eventually([] { return !PlayRecordManage::sharedInstance()->isLocalRecord(); });
+  }
+
+  static bool signIn(const service::Account& viewer) {
+    return signInWithoutHistory(viewer) && loadHistory();
   }
 
   static void signOut() {
@@ -321,10 +335,6 @@ INSTANTIATE_TEST_SUITE_P(, ReopenedCast, testing::Values("of the service", "a fi
 
 TEST_P(ReopenedCast, GoesOnWhereTheRendererIs) {
   support::ScriptedRenderer tv(network.ssdpPort());
-  const auto casts = [&] {
-    return std::ranges::count_if(tv.actions(),
-                                 [](auto& a) { return a.starts_with("SetAVTransportURI"); });
-  };
   const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
   ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
   const bool isFile = GetParam() == std::string_view("a file");
@@ -342,12 +352,12 @@ TEST_P(ReopenedCast, GoesOnWhereTheRendererIs) {
   tv.set("RelTime", "0:00:20");
   ASSERT_TRUE(eventually([&] { return cast->currentTime() == 20; }));
 
-  const auto before = casts();
+  const auto before = castsTo(tv);
   openFilm();
   ASSERT_TRUE(eventually([&] { return bar->currentTime() == 20; }));
   tv.set("RelTime", "0:00:21");
   ASSERT_TRUE(eventually([&] { return bar->currentTime() == 21; }));
-  EXPECT_EQ(casts(), before);
+  EXPECT_EQ(castsTo(tv), before);
   EXPECT_TRUE(cast->view()->isVisible());
   tv.set("TransportState", "PAUSED_PLAYBACK");
   EXPECT_TRUE(eventually([&] { return bar->playState() == PlayState::Paused; }));
@@ -357,7 +367,7 @@ TEST_P(ReopenedCast, GoesOnWhereTheRendererIs) {
     EXPECT_EQ(PlayRecordManage::sharedInstance()->playlogItemWithVid(kPlainFilm)->point, 21);
   }
   manager.openNetFile({{"vid", kFilm}});
-  EXPECT_TRUE(eventually([&] { return casts() > before; })) << "another film follows the cast";
+  EXPECT_TRUE(eventually([&] { return castsTo(tv) > before; })) << "another film follows the cast";
 }
 
 TEST_F(Watching, ASwitchDuringACastSendsOnlyTheNewStream) {
@@ -446,6 +456,55 @@ TEST_F(Watching, ASignInDuringATrialGoesOnWhereThePictureStood) {
   signOut();
   EXPECT_TRUE(eventually([&] { return placeOf(ann) < 30; }));
   EXPECT_GE(placeOf(ann), 15);
+}
+
+TEST_F(Watching, AFilmOpenedBeforeTheViewersHistoryHasComeGoesOnAtTheViewersPlace) {
+  const service::Account ann = account("Ann", kPlainFilm, 20);
+  ASSERT_TRUE(open(kPlainFilm));
+  seekTo(5);
+  manager.playerWC()->window()->close();
+  ASSERT_TRUE(signInWithoutHistory(ann));
+  ASSERT_LT(startOf(kPlainFilm), 20);
+  const QPointer early = manager.player();
+  ASSERT_TRUE(loadHistory());
+  ASSERT_TRUE(eventually([&] { return !early; }));
+  ASSERT_TRUE(plays(kPlainFilm));
+  EXPECT_GE(bar->currentTime(), 18);  // from the key frame before
+  signOut();
+  EXPECT_GE(placeOf(ann), 18);
+}
+
+TEST_F(Watching, TheNextViewersReplayBeginsAtNoPlaceOfTheOneBefore) {
+  const service::Account ann = account("Ann", kPlainFilm, 12);
+  ASSERT_TRUE(signIn(ann));
+  ASSERT_TRUE(open(kPlainFilm));
+  manager.stopPlayer();
+  signOut();
+  manager.evReplay({});
+  ASSERT_TRUE(plays(kPlainFilm));
+  EXPECT_LT(bar->currentTime(), 11);
+}
+
+TEST_F(Watching, AFileThatIsRetriedGoesOnWhereItStood) {
+  manager.openLocal({{"filepath", support::mediaFile({.seconds = 30}).c_str()}, {"point", 15'000}});
+  ASSERT_TRUE(plays());
+  manager.stopPlayer();
+  manager.evReplay({});
+  ASSERT_TRUE(plays());
+  EXPECT_GE(bar->currentTime(), 13);
+}
+
+TEST_F(Watching, ASignInDuringTheCastOfATrialCastsTheWholeFilm) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  ASSERT_TRUE(open(kPaidFilm));
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
+  ASSERT_TRUE(signIn(service.viewers().signIn("Ann", true)));
+  EXPECT_TRUE(eventually([&] { return castsTo(tv) == 2; }));
+  cast->view()->stopButton->click();
+  signOut();
 }
 
 TEST_F(Watching, ARetryGoesOnWhereTheServiceBrokeDown) {

@@ -10,6 +10,7 @@
 #include "app/NUVNotification/commands.h"
 #include "app/PlayCenter/play_record/play_log_items.h"
 #include "app/UserCenter/session/user_manager.h"
+#include "sdk/kit/notifications.h"
 #include "sdk/values/safe_value.h"
 
 namespace {
@@ -95,6 +96,11 @@ void PlayRecordManage::takeServiceList(const QVariantMap& answer) {
   updatePlayLogArray();
   mLoadPlayLogSuccess = true;
   mIsLocalRecord = false;
+  kit::Notifications::post(kUsersHistoryLoaded);
+}
+
+bool PlayRecordManage::awaitsUsersList() const {
+  return UserManager::sharedInstance()->is_login && mIsLocalRecord && mTryTimes < kRetries;
 }
 
 void PlayRecordManage::loadRecordHistoryFromLocal() {

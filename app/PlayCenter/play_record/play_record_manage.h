@@ -7,6 +7,9 @@
 #include "app/ComponentCenter/network/service_call.h"
 #include "app/DB/play_log_item_model.h"
 
+// Posted when a user's history has come from the service.
+inline constexpr char kUsersHistoryLoaded[] = "MVMACUsersHistoryLoaded";
+
 // The play history: a guest's from the local database, a user's from the service. The two are never
 // merged. An id that is absent or empty matches nothing. Main thread only.
 class PlayRecordManage : public QObject {
@@ -34,6 +37,8 @@ class PlayRecordManage : public QObject {
   // The first ten of them.
   const QList<Item>& showPlayLogArray() const { return mShowPlayLogArray; }
   bool isLocalRecord() const { return mIsLocalRecord; }
+  // The list is still a guest's, and the user's may yet come.
+  bool awaitsUsersList() const;
 
  private:
   void loadRecordHistory(bool isRetry);

@@ -18,24 +18,26 @@ QString viewer() {
 
 void WatchedFilm::open(std::optional<Item> place) {
   takeOver();
+  mAwaitsHistory = PlayRecordManage::sharedInstance()->awaitsUsersList();
   mPlace = std::move(place);
 }
 
 void WatchedFilm::moveTo(const Item& place) {
   if (place.videoid.isEmpty()) return;  // the answer to a failed start names no film
   mPlace = place;
-  if (isViewersOwn()) PlayRecordManage::sharedInstance()->addPlayRecordWithPlayerModel(place);
+  if (isKept()) PlayRecordManage::sharedInstance()->addPlayRecordWithPlayerModel(place);
 }
 
 bool WatchedFilm::isViewersOwn() const { return mOwner == viewer(); }
 
 void WatchedFilm::takeOver() {
   mOwner = viewer();
+  mAwaitsHistory = false;
   mNext.clear();
 }
 
 void WatchedFilm::runOn() {
-  if (isViewersOwn()) return;
+  if (isKept()) return;
   if (mNext != viewer()) {
     mNext = viewer();
     mSecondsForNext = 0;

@@ -11,7 +11,8 @@ class WatchedFilm {
  public:
   using Item = NUVPlayLogItemModel;
 
-  // The viewer opens a film, and goes on at this place.
+  // The viewer opens a film, and goes on at this place. Until the viewer's own history has come,
+  // that may be the place of the viewer before, and nothing is kept.
   void open(std::optional<Item> place);
   // It begins without the viewer, as a replay or the next episode, and stays whose it was.
   void follow(std::optional<Item> place) { mPlace = std::move(place); }
@@ -21,13 +22,17 @@ class WatchedFilm {
   const std::optional<Item>& place() const { return mPlace; }
 
   bool isViewersOwn() const;
+  bool awaitsHistory() const { return mAwaitsHistory && isViewersOwn(); }
   // The viewer resumes it or seeks in it.
   void takeOver();
   // To be called for each second that it runs. After a minute it is the viewer's too.
   void runOn();
 
  private:
+  bool isKept() const { return isViewersOwn() && !mAwaitsHistory; }
+
   QString mOwner;
+  bool mAwaitsHistory = false;
   QString mNext;  // has let it run for so long
   int mSecondsForNext = 0;
   std::optional<Item> mPlace;
