@@ -476,6 +476,17 @@ TEST_F(Service, ADamagedListOfViewersLosesOnlyWhatIsDamaged) {
   }
 }
 
+TEST_F(Service, AListOfViewersThatTellsNothingIsSetAsideOnce) {
+  const fs::path list = mHome / "viewers/viewers.json";
+  ASSERT_TRUE(WriteWholeFile(list, "nothing"));
+  restart();
+  restart();
+  std::vector<std::optional<std::string>> kept;
+  for (const auto& each : fs::directory_iterator(list.parent_path()))
+    kept.push_back(ReadWholeFile(each.path()));
+  EXPECT_THAT(kept, testing::ElementsAre("nothing"));
+}
+
 TEST_F(Service, NamesCanHarmNeitherPagesNorAnswers) {
   add("<img src=x onerror='y'> \xFF.mp4");
   const std::string page = get("/search/q_%3Cimg+src").body;

@@ -83,7 +83,8 @@ Json::Value contentOf(const std::filesystem::path& file) {
   if (!content.empty() || !exists(file)) return content;
   SetAside(file);
   content = salvaged(text);
-  if (!WriteWholeFile(file, jsonText(content))) complain("can't write " + file.native());
+  if (!content.empty() && !WriteWholeFile(file, jsonText(content)))
+    complain("can't write " + file.native());
   return content;
 }
 

@@ -312,8 +312,9 @@ bool isSubtitleFolder(const std::string& name) {
 bool isShelfName(const std::string& name) {
   static const Pattern shelf(
       "^(?:my )?(?:movies?|films?|videos?|tv|tv ?(?:shows?|series)|shows|series|anime|cartoons?|"
-      "documentar(?:y|ies)|kids|downloads?|new|misc|电影|影片|视频|电视剧?|剧集|动漫|动画片?|综艺|"
-      "纪录片|下载|фильмы|сериалы|видео|filme|serien|peliculas|séries)$");
+      "documentar(?:y|ies)|kids|downloads?|desktop|documents|new|misc|桌面|文档|电影|影片|视频|"
+      "电视剧?|剧集|动漫|动画片?|综艺|纪录片|下载|фильмы|сериалы|видео|filme|serien|peliculas|"
+      "séries)$");
   return shelf.isIn(folded(name));
 }
 

@@ -115,7 +115,8 @@ std::string desktopLanguage() {
 
 std::vector<SubtitleFile> subtitlesBeside(const fs::path& film, const std::string& language) {
   // The folder's name tells whether it is one film's.
-  const fs::path folder = fs::absolute(film).lexically_normal().parent_path(),
+  std::error_code ignored;
+  const fs::path folder = fs::absolute(film, ignored).lexically_normal().parent_path(),
                  around = folder.parent_path();
   std::vector<std::string> films, subtitles;
   list(around, folder.filename(), 0, films, subtitles);

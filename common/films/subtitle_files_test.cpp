@@ -48,10 +48,10 @@ TEST(SubtitleFiles, OfAFilmAreThoseNamedAfterItOrAloneWithIt) {
 }
 
 TEST(SubtitleFiles, OfAFolderForAllFilmsBelongToNoneByThemselves) {
-  const SubtitleFiles files({"Downloads/Film.mkv", "Dark/Dark.S01E01.mkv"},
-                            {"Downloads/other.srt", "Dark/Dark.S01E02.srt"});
-  EXPECT_TRUE(files.of("Downloads/Film.mkv", "en").empty());
-  EXPECT_TRUE(files.of("Dark/Dark.S01E01.mkv", "en").empty());
+  const Names films = {"Downloads/Film.mkv", "桌面/Film.mkv", "Dark/Dark.S01E01.mkv"};
+  const SubtitleFiles files(films,
+                            {"Downloads/other.srt", "桌面/other.srt", "Dark/Dark.S01E02.srt"});
+  for (const std::string& film : films) EXPECT_TRUE(files.of(film, "en").empty()) << film;
 }
 
 }  // namespace
