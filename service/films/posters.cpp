@@ -3,7 +3,9 @@
 #include <cairo.h>
 #include <turbojpeg.h>
 
+#include <chrono>
 #include <memory>
+#include <mutex>
 
 #include "common/osal/whole_file.h"
 #include "service/films/ffmpeg.h"
@@ -20,6 +22,7 @@ constexpr const char* kMarkFont = "Noto Sans CJK SC";
 constexpr int kLargestTurnOfHue = 14;  // degrees: so that two posters of one mood differ in colour
 constexpr int kJpegQuality = 90;
 constexpr int kNameSize = 50;
+constexpr std::chrono::seconds kPatienceWhenIdle{8};
 
 using Pen = std::unique_ptr<cairo_t, decltype(&cairo_destroy)>;
 
@@ -61,6 +64,22 @@ void writeName(const std::string& name, const Shape& shape, std::string& pixels)
   cairo_fill(pen.get());
 }
 
+// A film that plays goes first. But other programs may keep all processors busy for long: then the
+// posters are made one after the other, as fast as anything else.
+bool makeWithoutHaste(const fs::path& folder, const std::vector<std::string>& arguments,
+                      const std::function<bool()>& isHopeless) {
+  const auto start = std::chrono::steady_clock::now();
+  const auto waitsForLong = [&] {
+    return std::chrono::steady_clock::now() - start > kPatienceWhenIdle;
+  };
+  const auto isInVain = [&] { return isHopeless() || waitsForLong(); };
+  if (runFfmpeg(folder, arguments, isInVain, Priority::kIdle)) return true;
+  if (!waitsForLong()) return false;
+  static std::mutex turn;
+  const std::scoped_lock lock(turn);
+  return !isHopeless() && runFfmpeg(folder, arguments, isHopeless);
+}
+
 bool saveJpeg(const std::string& pixels, const Shape& shape, const fs::path& file) {
   const std::unique_ptr<void, decltype(&tjDestroy)> encoder(tjInitCompress(), tjDestroy);
   unsigned char* bytes = nullptr;
@@ -80,12 +99,23 @@ bool makeFramePoster(const fs::path& film, int64_t atMilliseconds, const Shape& 
   const std::string fill =
       "scale=iw*sar:ih,scale=" + size + ":force_original_aspect_ratio=increase,crop=" + size;
   // The key frame before that time will do, and needs no others decoded.
-  return runFfmpeg(folder,
-                   {"-noaccurate_seek", "-ss", to_string(atMilliseconds) + "ms", "-i",
-                    fs::absolute(film), "-map", "0:V:0", "-vf", fill, "-frames:v", "1", "-fps_mode",
-                    "passthrough", "-q:v", "3", kPosterFile},
-                   isHopeless, Priority::kIdle) &&
-         fs::exists(folder / kPosterFile);
+  const std::vector<std::string> arguments{"-noaccurate_seek",
+                                           "-ss",
+                                           to_string(atMilliseconds) + "ms",
+                                           "-i",
+                                           fs::absolute(film),
+                                           "-map",
+                                           "0:V:0",
+                                           "-vf",
+                                           fill,
+                                           "-frames:v",
+                                           "1",
+                                           "-fps_mode",
+                                           "passthrough",
+                                           "-q:v",
+                                           "3",
+                                           kPosterFile};
+  return makeWithoutHaste(folder, arguments, isHopeless) && fs::exists(folder / kPosterFile);
 }
 
 bool makeSamplePoster(int mood, unsigned seed, const std::string& name, const Shape& shape,
