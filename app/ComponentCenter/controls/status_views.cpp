@@ -133,6 +133,7 @@ void fillEmptyPage(QWidget* page, const QString& picture, const QString& text,
     auto* label = new MVTextField(line);
     label->setFont(mv_pingfangRegularFontWithSize(size));
     label->setTextColor(MVColorManager::sharedManager()->searchTextColor());
+    label->setToolTip(Qt::convertFromPlainText(line));  // A folder's path may not fit.
     column->addWidget(label, 0, Qt::AlignHCenter);
   }
   column->addStretch();

@@ -214,7 +214,10 @@ bool CMSContainerViewController::focusNextPrevChild(bool next) {
 
 void CMSContainerViewController::loadDownloadPage() { coverWith(mediaDownloadVC); }
 
-void CMSContainerViewController::destructor() { mediaDownloadVC->destructor(); }
+void CMSContainerViewController::destructor() {
+  normalScreenPlay();  // Nothing can be put back into a window that is being destroyed.
+  mediaDownloadVC->destructor();
+}
 
 void CMSContainerViewController::refreshCurrentPage() {
   if (showsFloatingPage() || mCurrentPageType == kWebPage) return reloadWebPage();

@@ -175,6 +175,7 @@ void CMSContainerViewController::fullScreenPlay() {
 void CMSContainerViewController::normalScreenPlay() {
   MVWebView* view = std::exchange(mFullScreenView, nullptr);
   if (!view) return;
+  const bool hadFocus = view->isActiveWindow();
   mFullScreenKeys.reset();
   ScreenActivityTool::sharedInstance()->stopScreenActivity(kScreenActivity);
   view->removeEventFilter(this);
@@ -186,7 +187,7 @@ void CMSContainerViewController::normalScreenPlay() {
     mWebFloatVC->putWebViewBack();
   }
   // The full screen's window has gone with the focus, which Qt then gives to this one unnoticed.
-  QApplication::setActiveWindow(window());
+  if (hadFocus) QApplication::setActiveWindow(window());
 }
 
 void CMSContainerViewController::cleanCookieAfterLogout() {

@@ -8,6 +8,7 @@
 
 #include "app/ComponentCenter/controls/custom_button.h"
 #include "app/ComponentCenter/controls/view_additions.h"
+#include "app/ComponentCenter/web/web_view.h"
 #include "app/DB/realm_fetcher.h"
 #include "app/MainCenter/cms_components/component_view.h"
 #include "app/MainCenter/cms_items/poster_view.h"
@@ -201,6 +202,16 @@ TEST_F(MainView, AQuickClickWhereAnArrowOrAWindowHasJustGonePlaysNoFilm) {
     click(view, place + QPoint(20, 20));
     EXPECT_EQ(played, 1);
   }
+}
+
+TEST_F(MainView, EndsWhileAWebPageFillsTheScreen) {
+  view.show();
+  view.cmsContainerVC->loadH5Channel(
+      QString::fromStdString(service.baseAddress() + "/live/ilproom?id=1"), {});
+  const MVWebView* page = view.cmsContainerVC->webViewInSight();
+  ASSERT_TRUE(page);
+  NUVNotification::syncPostNotify(commands::kFullScreenPlay);
+  ASSERT_TRUE(page->isWindow());
 }
 
 TEST_F(MainView, KeysOfTheSearchFieldLeaveTheFocusThereOverAWebPage) {
