@@ -99,23 +99,12 @@ bool makeFramePoster(const fs::path& film, int64_t atMilliseconds, const Shape& 
   const std::string fill =
       "scale=iw*sar:ih,scale=" + size + ":force_original_aspect_ratio=increase,crop=" + size;
   // The key frame before that time will do, and needs no others decoded.
-  const std::vector<std::string> arguments{"-noaccurate_seek",
-                                           "-ss",
-                                           to_string(atMilliseconds) + "ms",
-                                           "-i",
-                                           fs::absolute(film),
-                                           "-map",
-                                           "0:V:0",
-                                           "-vf",
-                                           fill,
-                                           "-frames:v",
-                                           "1",
-                                           "-fps_mode",
-                                           "passthrough",
-                                           "-q:v",
-                                           "3",
-                                           kPosterFile};
-  return makeWithoutHaste(folder, arguments, isHopeless) && fs::exists(folder / kPosterFile);
+  return makeWithoutHaste(folder,
+                          {"-noaccurate_seek", "-ss", to_string(atMilliseconds) + "ms", "-i",
+                           fs::absolute(film), "-map", "0:V:0", "-vf", fill, "-frames:v", "1",
+                           "-fps_mode", "passthrough", "-q:v", "3", kPosterFile},
+                          isHopeless) &&
+         fs::exists(folder / kPosterFile);
 }
 
 bool makeSamplePoster(int mood, unsigned seed, const std::string& name, const Shape& shape,
