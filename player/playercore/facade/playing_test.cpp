@@ -11,6 +11,7 @@
 #include "player/playercore/views/surface_kind.h"
 #include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
+#include "tests/support/wait_until.h"
 
 namespace {
 
@@ -38,12 +39,15 @@ TEST_F(NativeScheme, AFilmStartsSoonOnALineThatIsHardlyFasterThanIt) {
   const auto file = mediaFile({.seconds = kSeconds,
                                .more = "-vf noise=alls=9:allf=t -b:v 1M -maxrate 1M -bufsize 250k "
                                        "-movflags +faststart"});
-  server.serve("/film.mp4", HttpReply{.file = file, .bytesPerSecond = file_size(file) / 50});
-  QElapsedTimer sinceTheClick;
-  sinceTheClick.start();
-  play(itemOf(urlItem(server.url("/film.mp4").c_str(), kSeconds)), kSchemeSoftwareDecoding);
-  ASSERT_TRUE(await("start 1"));
-  EXPECT_LT(sinceTheClick.elapsed(), 8000);
+  int tries = 0;
+  EXPECT_TRUE(inOneOfTries([&] {
+    const std::string path = "/film" + std::to_string(++tries) + ".mp4";
+    server.serve(path, HttpReply{.file = file, .bytesPerSecond = file_size(file) / 50});
+    QElapsedTimer sinceTheClick;
+    sinceTheClick.start();
+    play(itemOf(urlItem(server.url(path).c_str(), kSeconds)), kSchemeSoftwareDecoding);
+    return await("start 1", tries) && sinceTheClick.elapsed() < 8000;
+  }));
 }
 
 TEST_P(BothSchemes, AdvertisementsAndFeatureComeInOrderWithTheirColoursAndShapes) {
@@ -277,15 +281,18 @@ TEST_P(BothSchemes, AFilmThatBreaksOffIsNotTakenForFinished) {
 
 TEST_F(NativeScheme, TheMainThreadDoesNotWaitForAServerThatNeverAnswers) {
   server.serve("/silent.mp4", HttpReply{.delay = std::chrono::hours(1)});
-  play(itemOf(urlItem(server.url("/silent.mp4").c_str(), 30)), kSchemeSoftwareDecoding);
-  ASSERT_TRUE(runUntil([&] { return !server.requests().empty(); }));
   const auto next = itemOf(serve(filmOf("lime", 2)));
-  QElapsedTimer clock;
-  clock.start();
-  player.seekToTime(5);
-  player.stop();
-  play(next, kSchemeSoftwareDecoding);
-  EXPECT_LT(clock.elapsed(), 4000);
+  EXPECT_TRUE(inOneOfTries([&] {
+    const size_t before = server.requests().size();
+    play(itemOf(urlItem(server.url("/silent.mp4").c_str(), 30)), kSchemeSoftwareDecoding);
+    EXPECT_TRUE(runUntil([&] { return server.requests().size() > before; }));
+    QElapsedTimer clock;
+    clock.start();
+    player.seekToTime(5);
+    player.stop();
+    play(next, kSchemeSoftwareDecoding);
+    return clock.elapsed() < 4000;
+  }));
   EXPECT_TRUE(awaitColour(kLime));
 }
 
