@@ -6,7 +6,7 @@
 namespace kit {
 namespace {
 
-constexpr quint64 kSlowestDoubleClickMs = 600;
+constexpr quint64 kSlowestDoubleClickMs = 1000;
 
 }  // namespace
 

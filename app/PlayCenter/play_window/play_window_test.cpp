@@ -124,7 +124,8 @@ TEST_F(PlayWindow, EachInputGivesItsCallsAndNoOthers) {
          other.setGeometry(controller.window()->geometry());
          other.show();
          QTest::mouseClick(other.windowHandle(), Qt::LeftButton, {}, picture);
-         click(picture);
+         constexpr int kMoreMs = 200;  // QTest puts 500 between any two clicks.
+         QTest::mouseClick(window(), Qt::LeftButton, {}, picture, kMoreMs);
        },
        ""},
       {"click on the title",
