@@ -6,19 +6,20 @@
 namespace kit {
 namespace {
 
-constexpr quint64 kSlowestDoubleClickMs = 600;
+constexpr quint64 kSlowestDoubleClickMs = 1000;
 
 }  // namespace
 
+QuickPresses::Press QuickPresses::sLatest;
+
 void QuickPresses::begin(const QMouseEvent& press) {
-  mPlace = press.globalPosition().toPoint();
-  mMilliseconds = press.timestamp();
+  mLast = sLatest = {press.globalPosition().toPoint(), press.timestamp()};
 }
 
 bool QuickPresses::goOnWith(const QMouseEvent& press) {
-  const QPoint way = press.globalPosition().toPoint() - mPlace;
+  const QPoint way = press.globalPosition().toPoint() - mLast.place;
   const bool isNear = way.manhattanLength() < QApplication::startDragDistance();
-  if (!isNear || press.timestamp() - mMilliseconds > kSlowestDoubleClickMs) return false;
+  if (!isNear || press.timestamp() - mLast.milliseconds > kSlowestDoubleClickMs) return false;
   begin(press);
   return true;
 }

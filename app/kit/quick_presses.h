@@ -15,8 +15,15 @@ class QuickPresses {
   bool goOnWith(const QMouseEvent& press);
 
  private:
-  QPoint mPlace;              // on the screen
-  quint64 mMilliseconds = 0;  // by the event's own time, as a busy machine may deliver it late
+  struct Press {
+    QPoint place;              // on the screen
+    quint64 milliseconds = 0;  // by the event's own time, as a busy machine may deliver it late
+  };
+
+  // Of all objects. A window that is made by a press begins with it.
+  static Press sLatest;
+
+  Press mLast = sLatest;
 };
 
 }  // namespace kit

@@ -59,7 +59,8 @@ void ScreenActivityTool::startScreenActivity(const QString& key) {
 }
 
 void ScreenActivityTool::stopScreenActivity(const QString& key) {
-  if (keyArray.removeAll(key) == 0 || !keyArray.isEmpty()) return;
+  keyArray.removeAll(key);
+  if (!keyArray.isEmpty()) return;
   enablePowerSave(false);
   qInfo("%s ", qUtf8Printable(key));
 }

@@ -125,7 +125,8 @@ TEST_F(PlayWindow, EachInputGivesItsCallsAndNoOthers) {
          other.setGeometry(controller.window()->geometry());
          other.show();
          QTest::mouseClick(other.windowHandle(), Qt::LeftButton, {}, picture);
-         click(picture);
+         constexpr int kMoreMs = 200;  // QTest puts 500 between any two clicks.
+         QTest::mouseClick(window(), Qt::LeftButton, {}, picture, kMoreMs);
        },
        ""},
       {"click on the title",
@@ -206,10 +207,15 @@ TEST_F(PlayWindow, TabLeadsToEachButtonAndReturnClicksIt) {
     each->disconnect(SIGNAL(clicked(bool)));
     QObject::connect(each, &QAbstractButton::clicked, bar, [&clicked, each] { clicked << each; });
   }
+  QCursor::setPos(controller.window()->frameGeometry().bottomRight() + QPoint(20, 20));
   constexpr int kMoreThanThereAre = 30;
   for (int press = 0; press < kMoreThanThereAre; ++press) {
     QTest::keyClick(window(), Qt::Key_Tab);
     if (buttons.contains(root->focusWidget())) QTest::keyClick(window(), Qt::Key_Return);
+    if (press % 3 != 0) continue;
+    QEvent leave(QEvent::Leave);  // hides the buttons
+    QCoreApplication::sendEvent(root, &leave);
+    EXPECT_FALSE(bar->playBtn->isVisible());
   }
   EXPECT_EQ(clicked, buttons);
 }

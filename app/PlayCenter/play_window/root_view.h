@@ -212,6 +212,7 @@ class RootLayerViewController : public QWidget,
   double mDuration = 0;
 
   KeyboardWalk mKeyboard{this};
+  QPointer<QWidget> mHiddenStop;  // where the keyboard was when the controls hid
   std::unique_ptr<kit::EventMonitor> mEventMonitor;
   std::optional<QPoint> mLastMouseMovedPoint;  // none while the pointer is outside
   std::optional<QPoint> mGrip;                 // where a press on the background may begin a drag

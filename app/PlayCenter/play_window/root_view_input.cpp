@@ -146,9 +146,12 @@ void RootLayerViewController::tryToHide() {
 
 void RootLayerViewController::hideControlViews() {
   if (mWirelessMode || mTitleVC->holdsPointer() || mControllerBarVC->holdsPointer()) return;
-  // Return must click no button that has gone.
-  if (mTitleVC->isAncestorOf(focusWidget()) || mControllerBarVC->isAncestorOf(focusWidget()))
+  // Return must click no button that has gone, but Tab goes on from there.
+  QWidget* const stop = focusWidget();
+  if (mTitleVC->isAncestorOf(stop) || mControllerBarVC->isAncestorOf(stop)) {
+    mHiddenStop = stop;
     setFocus();
+  }
   mTitleVC->hide();
   mControllerBarVC->hideControllerBar();
   mTitleShade->hide();
@@ -242,6 +245,7 @@ bool RootLayerViewController::keyDown(const QKeyEvent& event) {
     case Qt::Key_Tab:
     case Qt::Key_Backtab:
       showControlViews();
+      if (mHiddenStop) std::exchange(mHiddenStop, nullptr)->setFocus();
       if (!handlePopoverKey(event.key())) mKeyboard.step(event.key() == Qt::Key_Tab);
       return true;
     case Qt::Key_Return:
