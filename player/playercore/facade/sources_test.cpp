@@ -116,7 +116,10 @@ TEST_F(NativeScheme, APreloadedFilmIsNotAskedForAgain) {
   ASSERT_TRUE(runUntil([&] { return storedFilms() > before; }));
   play(itemOf(film), kSchemeSoftwareDecoding);
   ASSERT_TRUE(await("stop 100")) << story();
-  EXPECT_EQ(server.requests().size(), 1);
+  const std::vector<HttpRequest> requests = server.requests();
+  ASSERT_EQ(requests.size(), 2);
+  EXPECT_EQ(requests[1].headers.at("range"), "bytes=0-0")
+      << "more than whether it is the same film";
 }
 
 TEST_F(NativeScheme, APreloadedLocalPlaylistPlays) {
