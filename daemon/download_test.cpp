@@ -190,6 +190,11 @@ class ScriptedDownload : public Download {
                                      list + "]}]}}"};
   }
 
+  void changeAnswer(const std::string& name, const std::function<void(std::string&)>& change) {
+    const std::scoped_lock lock(mLock);
+    change(mAnswers.at(name).body);
+  }
+
   std::vector<std::string> rangesAskedOf(const std::string& id) const {
     std::vector<std::string> ranges;
     for (HttpRequest& request : mServer.requests()) {
@@ -277,10 +282,12 @@ TEST_F(ScriptedDownload, GivesTheSameFileWhateverTheServerDoes) {
 }
 
 TEST_F(ScriptedDownload, TakesTheFirstStreamsLanguageWhenNoneHasTheFilms) {
-  std::string& answer = offer("a", mCut).body;
-  answer.insert(answer.find("\"stream\""),
-                R"("dvd":{"audiolang":[{"vid":"a","langcode":"guoyu"}]},)");
-  answer.insert(answer.size() - 3, R"(,{"stream_type":"mp4hd","audio_lang":"en","size":1})");
+  offer("a", mCut);
+  changeAnswer("a", [](std::string& answer) {
+    answer.insert(answer.find("\"stream\""),
+                  R"("dvd":{"audiolang":[{"vid":"a","langcode":"guoyu"}]},)");
+    answer.insert(answer.size() - 3, R"(,{"stream_type":"mp4hd","audio_lang":"en","size":1})");
+  });
   DaemonUnderTest daemon(mHome.path());
   daemon.write("add " + url("a") + "\nstart 1\n");
   ASSERT_TRUE(daemon.says("DL_SUCCEEDED"));
@@ -289,10 +296,12 @@ TEST_F(ScriptedDownload, TakesTheFirstStreamsLanguageWhenNoneHasTheFilms) {
 }
 
 TEST_F(ScriptedDownload, AFilmWhoseServerIsAwayLeavesItsPlaceUntilTheServiceListsOneThatSends) {
-  std::string& list = offer("a", mCut).body;
-  for (size_t at; (at = list.find(mServer.url("/a-"))) != list.npos;) {
-    list.replace(at, mServer.url("").size(), "http://127.0.0.1:1");
-  }
+  offer("a", mCut);
+  changeAnswer("a", [&](std::string& list) {
+    for (size_t at; (at = list.find(mServer.url("/a-"))) != list.npos;) {
+      list.replace(at, mServer.url("").size(), "http://127.0.0.1:1");
+    }
+  });
   offer("b", mCut, [](HttpReply& reply, const std::string&, int attempt) {
     if (attempt == 0) reply.delay = 10min;
   });
