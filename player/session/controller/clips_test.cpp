@@ -89,9 +89,10 @@ TEST_F(Clips, HoldWhatLiesBetweenTwoTimesOfAnyFilm) {
     ASSERT_TRUE(viewing.play(film) && heard.await(1017, clips + 1));
     ASSERT_TRUE(begin(7'600, 10'200) && end());
     ASSERT_TRUE(heard.await(3003, ++clips));
-    EXPECT_EQ(probe("stream=codec_name"), silent ? "h264\n" : "h264\naac\n");
-    EXPECT_EQ(probe("stream=width,height").substr(0, 6), "160,90");
-    EXPECT_NEAR(std::stod(probe("format=duration")), 2.6, 0.03);
+    const std::string tracks = silent ? "h264,160,90\n" : "h264,160,90\naac\n";
+    const std::string facts = probe("stream=codec_name,width,height:format=duration");
+    ASSERT_THAT(facts, testing::StartsWith(tracks));
+    EXPECT_NEAR(std::stod(facts.substr(tracks.size())), 2.6, 0.03);
     const int seen = flash();
     EXPECT_NEAR(seen, 400, 80);  // the first time stamp of some films is not that of a picture
     if (!silent) {
