@@ -333,24 +333,24 @@ TEST_F(PlayMedia, ASeekLeadsOverAFileOfTheFilmThatCannotBeRead) {
 }
 
 // The client plays every film as a list.
-TEST_F(PlayMedia, AFilmThatIsStillBeingRecordedPlaysOnToItsEnd) {
+class FilmThatIsBeingRecorded : public PlayMedia, public WithParamInterface<std::string> {};
+INSTANTIATE_TEST_SUITE_P(, FilmThatIsBeingRecorded, Values("file", "list"),
+                         [](const auto& input) { return input.param; });
+
+TEST_P(FilmThatIsBeingRecorded, PlaysOnToItsEnd) {
   const std::string film = ReadWholeFile(mediaFile({.seconds = 6, .container = "ts"})).value();
   const size_t third = film.size() / 3;
-  Write("list", "#PLSEXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2\n" +
-                    (mFolder / "film.ts").string() + "\n#EXT-X-ENDLIST\n");
-  for (const char* input : {"film.ts", "list"}) {
-    SCOPED_TRACE(input);
-    Write("film.ts", film.substr(0, third));
-    const std::jthread recorder([&] {
-      for (size_t at = third; at < film.size(); at += third) {
-        std::this_thread::sleep_for(std::chrono::seconds(1));
-        std::ofstream(mFolder / "film.ts", std::ios::binary | std::ios::app)
-            << film.substr(at, third);
-      }
-    });
-    ExpectPlays({"--frames", "frames", input});
-    EXPECT_THAT(ReadPictures().times, SizeIs(150));
-  }
+  Write("list", "#PLSEXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2\n" + (mFolder / "file").string() +
+                    "\n#EXT-X-ENDLIST\n");
+  Write("file", film.substr(0, third));
+  const std::jthread recorder([&] {
+    for (size_t at = third; at < film.size(); at += third) {
+      std::this_thread::sleep_for(std::chrono::seconds(1));
+      std::ofstream(mFolder / "file", std::ios::binary | std::ios::app) << film.substr(at, third);
+    }
+  });
+  ExpectPlays({"--frames", "frames", GetParam()});
+  EXPECT_THAT(ReadPictures().times, SizeIs(150));
 }
 
 // As on some drives, where it is always the present one.
