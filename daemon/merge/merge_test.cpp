@@ -191,30 +191,32 @@ TEST_F(Merge, ThePicturesOfAnMp4StayWithTheSound) {
   }
 }
 
-TEST_F(Merge, NothingLeavesItsTimeWhenATrackPausesOverAJoint) {
-  const std::string rare =
-      "-vf 'select=lt(mod(t\\,3)\\,1)+not(mod(n\\,20))' -fps_mode vfr -g 4 -bf ";
-  const struct {
-    const char* what;
-    const char* container;
-    std::string more;
-  } cases[] = {{"few pictures", "mkv", rare + "0"},
-               {"few reordered pictures", "mp4", rare + "2"},
-               {"a pause of the sound", "mp4", "-af 'aselect=lt(t\\,2)+gt(t\\,5)'"},
-               {"a pause of the sound", "flv", "-af 'aselect=lt(t\\,2)+gt(t\\,5)'"},
-               {"late sound", "mp4", "-af 'aselect=gt(t\\,3)'"},
-               {"silent credits", "mp4", "-af atrim=end=2"}};
-  for (const auto& [what, container, more] : cases) {
-    SCOPED_TRACE(what + " in "s + container);
-    download({.seconds = 8, .container = container, .more = more});
-    ASSERT_EQ(merge(), kMergeDone);
-    const std::string film = mFolder / ("merged."s + container);
-    ASSERT_TRUE(WriteWholeFile(film, merged()));
-    const auto expected = moments(mFilm);
-    for (const auto& [track, times] : moments(film)) {
-      EXPECT_THAT(times, testing::Pointwise(testing::DoubleNear(0.03), expected.at(track)))
-          << track;
-    }
+constexpr char kFewPictures[] =
+    "-vf 'select=lt(mod(t\\,3)\\,1)+not(mod(n\\,20))' -fps_mode vfr -g 4 -bf ";
+constexpr char kPauseOfTheSound[] = "-af 'aselect=lt(t\\,2)+gt(t\\,5)'";
+
+class FilmWithPauses : public Merge, public testing::WithParamInterface<FilmKind> {};
+INSTANTIATE_TEST_SUITE_P(
+    , FilmWithPauses,
+    testing::Values(FilmKind{"FewPictures", {.container = "mkv", .more = kFewPictures + "0"s}, 102},
+                    FilmKind{"FewReorderedPictures", {.more = kFewPictures + "2"s}, 102},
+                    FilmKind{"APauseOfTheSound", {.more = kPauseOfTheSound}, 102},
+                    FilmKind{
+                        "APauseOfAnFlvsSound", {.container = "flv", .more = kPauseOfTheSound}, 101},
+                    FilmKind{"LateSound", {.more = "-af 'aselect=gt(t\\,3)'"}, 102},
+                    FilmKind{"SilentCredits", {.more = "-af atrim=end=2"}, 102}),
+    [](const auto& each) { return each.param.name; });
+
+TEST_P(FilmWithPauses, KeepsAllInItsTimeOverAJoint) {
+  MediaOptions options = GetParam().film;
+  options.seconds = 8;
+  download(options);
+  ASSERT_EQ(merge(), kMergeDone);
+  const std::string film = mFolder / ("merged." + options.container);
+  ASSERT_TRUE(WriteWholeFile(film, merged()));
+  const auto expected = moments(mFilm);
+  for (const auto& [track, times] : moments(film)) {
+    EXPECT_THAT(times, testing::Pointwise(testing::DoubleNear(0.03), expected.at(track))) << track;
   }
 }
 

@@ -267,30 +267,31 @@ TEST_F(PlayMedia, ThePicturesOfAnAviAreInTimeHoweverManyTheDecoderHoldsBack) {
   }
 }
 
-TEST_F(PlayMedia, ASeekBeginsWithThePictureAtItsTarget) {
-  const struct {
-    const char* container;
-    Lines arguments;
-  } cases[] = {{"mp4", {"--from", "7.3"}},
-               {"mp4", {"--at", "0.2", "seek:7.3"}},
-               {"mkv", {"--at", "0.2", "seek:7.3"}},
-               {"flv", {"--from", "7.3"}},
-               {"ts", {"--at", "0.2", "seek:7.3"}}};
-  for (auto [container, arguments] : cases) {
-    SCOPED_TRACE(container + PrintToString(arguments));
-    const auto film =
-        mediaFile({.seconds = 8, .container = container, .time = true, .more = "-g 100"});
-    arguments.insert(arguments.end(), {"--frames", "frames", film});
-    ExpectPlays(arguments);
+// In a film of this container, before it begins or while it plays.
+class PlayMediaSeek : public PlayMedia, public WithParamInterface<std::pair<std::string, bool>> {};
+INSTANTIATE_TEST_SUITE_P(, PlayMediaSeek,
+                         Values(std::pair("mp4", false), std::pair("mp4", true),
+                                std::pair("mkv", true), std::pair("flv", false),
+                                std::pair("ts", true)),
+                         [](const auto& seek) {
+                           return seek.param.first + (seek.param.second ? "WhilePlaying" : "");
+                         });
 
-    const Pictures pictures = ReadPictures();
-    const auto first = std::ranges::find_if(pictures.times, [](int time) { return time >= 3000; });
-    ASSERT_NE(first, pictures.times.end());
-    EXPECT_THAT(*first, AllOf(Ge(7300), Lt(7300 + kFrameMs)));
-    const Lines all = SumsByFFmpeg(film);
-    EXPECT_EQ(Lines(pictures.sums.begin() + (first - pictures.times.begin()), pictures.sums.end()),
-              Lines(all.begin() + *first / kFrameMs, all.end()));
-  }
+TEST_P(PlayMediaSeek, BeginsWithThePictureAtItsTarget) {
+  const auto& [container, isPlaying] = GetParam();
+  const auto film =
+      mediaFile({.seconds = 8, .container = container, .time = true, .more = "-g 100"});
+  Lines arguments = isPlaying ? Lines{"--at", "0.2", "seek:7.3"} : Lines{"--from", "7.3"};
+  arguments.insert(arguments.end(), {"--frames", "frames", film});
+  ExpectPlays(arguments);
+
+  const Pictures pictures = ReadPictures();
+  const auto first = std::ranges::find_if(pictures.times, [](int time) { return time >= 3000; });
+  ASSERT_NE(first, pictures.times.end());
+  EXPECT_THAT(*first, AllOf(Ge(7300), Lt(7300 + kFrameMs)));
+  const Lines all = SumsByFFmpeg(film);
+  EXPECT_EQ(Lines(pictures.sums.begin() + (first - pictures.times.begin()), pictures.sums.end()),
+            Lines(all.begin() + *first / kFrameMs, all.end()));
 }
 
 TEST_F(PlayMedia, ASeekIntoTheSoundLongBeforeThePicturesPlaysBoth) {
@@ -332,24 +333,24 @@ TEST_F(PlayMedia, ASeekLeadsOverAFileOfTheFilmThatCannotBeRead) {
 }
 
 // The client plays every film as a list.
-TEST_F(PlayMedia, AFilmThatIsStillBeingRecordedPlaysOnToItsEnd) {
+class FilmThatIsBeingRecorded : public PlayMedia, public WithParamInterface<std::string> {};
+INSTANTIATE_TEST_SUITE_P(, FilmThatIsBeingRecorded, Values("file", "list"),
+                         [](const auto& input) { return input.param; });
+
+TEST_P(FilmThatIsBeingRecorded, PlaysOnToItsEnd) {
   const std::string film = ReadWholeFile(mediaFile({.seconds = 6, .container = "ts"})).value();
   const size_t third = film.size() / 3;
-  Write("list", "#PLSEXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2\n" +
-                    (mFolder / "film.ts").string() + "\n#EXT-X-ENDLIST\n");
-  for (const char* input : {"film.ts", "list"}) {
-    SCOPED_TRACE(input);
-    Write("film.ts", film.substr(0, third));
-    const std::jthread recorder([&] {
-      for (size_t at = third; at < film.size(); at += third) {
-        std::this_thread::sleep_for(std::chrono::seconds(1));
-        std::ofstream(mFolder / "film.ts", std::ios::binary | std::ios::app)
-            << film.substr(at, third);
-      }
-    });
-    ExpectPlays({"--frames", "frames", input});
-    EXPECT_THAT(ReadPictures().times, SizeIs(150));
-  }
+  Write("list", "#PLSEXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2\n" + (mFolder / "file").string() +
+                    "\n#EXT-X-ENDLIST\n");
+  Write("file", film.substr(0, third));
+  const std::jthread recorder([&] {
+    for (size_t at = third; at < film.size(); at += third) {
+      std::this_thread::sleep_for(std::chrono::seconds(1));
+      std::ofstream(mFolder / "file", std::ios::binary | std::ios::app) << film.substr(at, third);
+    }
+  });
+  ExpectPlays({"--frames", "frames", GetParam()});
+  EXPECT_THAT(ReadPictures().times, SizeIs(150));
 }
 
 // As on some drives, where it is always the present one.
@@ -630,7 +631,13 @@ TEST_F(PlayMedia, FetchesOnlyTheVariantThatItShows) {
   EXPECT_THAT(server.requests(), Each(Field(&support::HttpRequest::target, Ne("/b2.ts"))));
 }
 
-TEST_F(PlayMedia, ShowsThePicturesOfStreamsInOrderAndSeeksInThem) {
+class PlayMediaStream : public PlayMedia, public WithParamInterface<std::string> {};
+INSTANTIATE_TEST_SUITE_P(, PlayMediaStream, Values("film.qvx", "paths", "cached", "hls"),
+                         [](const auto& input) {
+                           return input.param.substr(0, input.param.find('.'));
+                         });
+
+TEST_P(PlayMediaStream, ShowsItsPicturesInOrderAndIsSought) {
   const std::string film = mediaFile({.more = "-g 25 -sc_threshold 0"});
   FFmpeg("-i " + film + " -c copy -f hls -hls_time 1 -hls_playlist_type vod film.m3u8");
   FFmpeg("-i " + film + " -c copy -f segment -segment_time 0.9 -reset_timestamps 1 %d.mp4");
@@ -648,16 +655,14 @@ TEST_F(PlayMedia, ShowsThePicturesOfStreamsInOrderAndSeeksInThem) {
   Write("film.qvx", std::string("MV\x22\0\1", 5) + std::string(29, ' ') + *ReadWholeFile(film));
 
   const Lines all = SumsByFFmpeg(film);
-  for (const std::string& input : Lines{"film.qvx", "paths", "cached", server.url("/film.m3u8")}) {
-    SCOPED_TRACE(input);
-    ExpectPlays({"--frames", "frames", input});
-    EXPECT_EQ(ReadPictures().sums, all);
-    EXPECT_TRUE(std::ranges::is_sorted(ReadPictures().times));
+  const std::string input = GetParam() == "hls" ? server.url("/film.m3u8") : GetParam();
+  ExpectPlays({"--frames", "frames", input});
+  EXPECT_EQ(ReadPictures().sums, all);
+  EXPECT_TRUE(std::ranges::is_sorted(ReadPictures().times));
 
-    ExpectPlays({"--frames", "frames", "--from", "2.5", input});
-    const Lines late = ReadPictures().sums;
-    ASSERT_THAT(late.size(), AllOf(Ge(10u), Le(25u)));
-    EXPECT_EQ(late, Lines(all.end() - late.size(), all.end()));
-  }
+  ExpectPlays({"--frames", "frames", "--from", "2.5", input});
+  const Lines late = ReadPictures().sums;
+  ASSERT_THAT(late.size(), AllOf(Ge(10u), Le(25u)));
+  EXPECT_EQ(late, Lines(all.end() - late.size(), all.end()));
 }
 }  // namespace

@@ -508,7 +508,8 @@ TEST_F(Watching, ASignInDuringTheCastOfATrialCastsTheWholeFilm) {
 }
 
 TEST_F(Watching, ARetryGoesOnWhereTheServiceBrokeDown) {
-  constexpr char kFreshFilm[] = "sampleFilm10";  // of which no other test has left parts on disk
+  // No other test has left parts of it on disk, and its clip is the one that is made already.
+  constexpr char kFreshFilm[] = "sampleFilm41";
   breaksDownAmidFilm = true;
   ASSERT_TRUE(open(kFreshFilm));
   ASSERT_TRUE(eventually([&] { return page->errorView->isVisible(); }));

@@ -138,12 +138,17 @@ TEST_F(Slices, AFaultyServerGivesRightBytesOrAnErrorAlsoOnDisk) {
       {"missing", {cut, {.body = "no", .status = 404}}, mv_error_tag("H404")},
       {"huge", {{.body = mSlice, .contentRange = "bytes 0-299999/99999999999999"}}, MVERR_NOMEM},
   };
-  for (const auto& c : cases) {
+  const auto read = [&](const auto& c) {
     SCOPED_TRACE(c.name);
     Stream stream(serve(c.name, c.replies));
     const std::string got = stream.read(kAll);
     EXPECT_EQ(stream.error, c.error);
     EXPECT_TRUE(c.error == MVERR_EOF ? got == mSlice : mSlice.starts_with(got));
+  };
+  {
+    // At once, as some wait for seconds before they try again.
+    std::vector<std::jthread> readers;
+    for (const auto& c : cases) readers.emplace_back([&read, &c] { read(c); });
   }
   restart();
   for (const auto& c : cases) {

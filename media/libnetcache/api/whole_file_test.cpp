@@ -166,7 +166,7 @@ TEST_F(WholeFile, AFaultyServerGivesRightBytesOrAnErrorAlsoOnDisk) {
        MVERR_SIZE},
       {"other-file", {cut, {.body = noise(3 * kMiB, 2)}}, MVERR_SIZE},
   };
-  for (const auto& c : cases) {
+  const auto read = [&](const auto& c) {
     SCOPED_TRACE(c.name);
     const std::string path = std::string("/") + c.name;
     {
@@ -176,7 +176,10 @@ TEST_F(WholeFile, AFaultyServerGivesRightBytesOrAnErrorAlsoOnDisk) {
       EXPECT_TRUE(c.error == MVERR_EOF ? got == mFilm : mFilm.starts_with(got));
     }
     EXPECT_TRUE(Reader(serve(path, good)).read(mFilm.size()) == mFilm);
-  }
+  };
+  // At once, as some wait for seconds before they try again.
+  std::vector<std::jthread> readers;
+  for (const auto& c : cases) readers.emplace_back([&read, &c] { read(c); });
 }
 
 TEST_F(WholeFile, ALaterSliceOutlastsAnOutageThatEndsTheFirst) {

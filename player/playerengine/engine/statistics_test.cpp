@@ -1,13 +1,12 @@
 // What real plays leave in the log folder.
 
-#include <QElapsedTimer>
 #include <QUuid>
 
-#include "common/osal/clock_time.h"
 #include "common/osal/product_folders.h"
 #include "common/osal/whole_file.h"
 #include "player/playerengine/engine/test_engine.h"
 #include "player/playerengine/statistics/recorders/heart_beat.h"
+#include "player/playerengine/statistics/recorders/statistics_timer.h"
 #include "sdk/http/http_client.h"
 
 namespace {
@@ -16,6 +15,22 @@ using namespace support;
 using namespace std::chrono_literals;
 using testing::HasSubstr;
 using Statistics = EngineTest;
+
+// The time of the figures, which goes on only by what is added. No busy machine changes it.
+class MadeUpClock {
+ public:
+  MadeUpClock() {
+    TimerInternal::now = [this] { return mUs; };
+  }
+  ~MadeUpClock() { TimerInternal::now = SteadyUs; }
+  MadeUpClock(const MadeUpClock&) = delete;
+  MadeUpClock& operator=(const MadeUpClock&) = delete;
+
+  void add(int milliseconds) { mUs += milliseconds * 1000; }
+
+ private:
+  int64_t mUs = 0;
+};
 
 TEST_F(Statistics, APlayWithAStallAndAPauseHasTrueFigures) {
   // A film that is slow to start would wait for more than is served before the stall.
@@ -34,34 +49,33 @@ TEST_F(Statistics, APlayWithAStallAndAPauseHasTrueFigures) {
       QString(ReadWholeFile(made)->c_str()).split('\n').filter(".ts")[4].toStdString();
   const auto folder =
       std::filesystem::path(QUrl(playlist[0]->url).path().toStdString()).parent_path();
-  // So the stall lasts a second, however late it begins.
-  const auto due = std::make_shared<std::atomic<int64_t>>(INT64_MAX);
+  const auto mayCome = std::make_shared<std::atomic<bool>>(false);
   server.serve(folder / held.filename(),
-               {.file = held, .mayFinish = [due] { return SteadyMs() >= *due; }});
+               {.file = held, .mayFinish = [mayCome] { return mayCome->load(); }});
   answer({{"film", dataWith({hlsStream(playlist)})}});
 
-  QElapsedTimer clock;
-  clock.start();
-  QMap<QString, qint64> spent;  // in each playback state
-  QString state;
-  heard->onReport = [&](const QString& name) {
-    if (name.startsWith("PlaybackState")) spent[std::exchange(state, name)] += clock.restart();
-    if (name == kPlaybackStateLoadingNextPlay) *due = SteadyMs() + 1000;
+  MadeUpClock clock;
+  const auto spend = [&](int milliseconds, const QString& state) {
+    const bool isReached = runUntil([&] { return engine->playBackState() == state; });
+    clock.add(milliseconds);
+    return isReached;
   };
   playOnline();
-  ASSERT_TRUE(awaitPosition(0.5));
+  ASSERT_TRUE(awaitPosition(0.5) && spend(2000, kPlaybackStatePlaying));
   engine->pause();
-  QTest::qWait(800);
+  ASSERT_TRUE(spend(30'000, kPlaybackStatePausing));
   engine->play();
+  ASSERT_TRUE(runUntil([] { return !commits("startLoading").isEmpty(); }) &&
+              spend(700, kPlaybackStateLoadingNextPlay));
+  *mayCome = true;
   ASSERT_TRUE(awaitEnds());
 
   ASSERT_EQ(commits("onePlay:begin").size(), 1);
   ASSERT_EQ(commits("onePlay:end").size(), 1);
   ASSERT_EQ(commits("impairment").size(), 1);
-  const qint64 stalled = spent[kPlaybackStateLoadingNextPlay];
-  EXPECT_NEAR(commits("impairment")[0].number("impairmentDuration"), stalled, 250);
+  EXPECT_DOUBLE_EQ(commits("impairment")[0].number("impairmentDuration"), 700);
   const Commit end = commits("onePlay:end")[0];
-  EXPECT_NEAR(end.number("duration"), spent[kPlaybackStatePlaying] + stalled, 400);
+  EXPECT_DOUBLE_EQ(end.number("duration"), 2700);
   EXPECT_NEAR(end.number("videoPlayDuration"), 7000, 300);
   EXPECT_NEAR(end.number("videoFrameRate"), 25, 1);
   EXPECT_GT(end.number("totalDownloadBufferSize"), 0);

@@ -67,39 +67,43 @@ class Clips : public testing::Test {
   rig::RecordingListener& heard = *viewing.heard;
 };
 
-TEST_F(Clips, HoldWhatLiesBetweenTwoTimesOfAnyFilm) {
-  support::HttpServer server{"127.0.0.2"};
-  runShell("ffmpeg -v error -i '" + mediaFile({.seconds = 20, .marks = true}).string() +
-               "' -c copy -f hls -hls_time 4 film.m3u8",
-           home.path());
-  for (const auto& file : std::filesystem::directory_iterator(home.path()))
-    server.serve("/" + file.path().filename().string(), {.file = file.path()});
-  const std::string films[] = {mediaFile({.seconds = 20, .marks = true}),
-                               mediaFile({.seconds = 20,
-                                          .audio = "libvorbis",
-                                          .container = "mkv",
-                                          .marks = true,
-                                          .more = "-ar 44100 -ac 1"}),
-                               mediaFile({.seconds = 20, .audio = "", .marks = true}),
-                               server.url("/film.m3u8")};
-  size_t clips = 0;
-  for (const std::string& film : films) {
-    SCOPED_TRACE(film);
-    const bool silent = &film == &films[2];
-    ASSERT_TRUE(viewing.play(film) && heard.await(1017, clips + 1));
-    ASSERT_TRUE(begin(7'600, 10'200) && end());
-    ASSERT_TRUE(heard.await(3003, ++clips));
-    EXPECT_EQ(probe("stream=codec_name"), silent ? "h264\n" : "h264\naac\n");
-    EXPECT_EQ(probe("stream=width,height").substr(0, 6), "160,90");
-    EXPECT_NEAR(std::stod(probe("format=duration")), 2.6, 0.03);
-    const int seen = flash();
-    EXPECT_NEAR(seen, 400, 80);  // the first time stamp of some films is not that of a picture
-    if (!silent) {
-      EXPECT_NEAR(beep(), seen, 45);
-    }
-    EXPECT_EQ(heard.all(3004).back().ext1, 100);
-    session.stop(false);
+class ClipsOfFilm : public Clips, public testing::WithParamInterface<std::string> {};
+INSTANTIATE_TEST_SUITE_P(, ClipsOfFilm, testing::Values("mp4", "mkv", "silent", "hls"),
+                         [](const auto& film) { return film.param; });
+
+TEST_P(ClipsOfFilm, HoldWhatLiesBetweenTwoTimes) {
+  const std::string& kind = GetParam();
+  const bool isSilent = kind == "silent";
+  support::MediaOptions options{.seconds = 20, .marks = true};
+  if (isSilent) options.audio = "";
+  if (kind == "mkv") {
+    options.audio = "libvorbis";
+    options.container = "mkv";
+    options.more = "-ar 44100 -ac 1";
   }
+  std::string film = mediaFile(options);
+  support::HttpServer server{"127.0.0.2"};
+  if (kind == "hls") {
+    runShell("ffmpeg -v error -i '" + film + "' -c copy -f hls -hls_time 4 film.m3u8", home.path());
+    for (const auto& file : std::filesystem::directory_iterator(home.path()))
+      server.serve("/" + file.path().filename().string(), {.file = file.path()});
+    film = server.url("/film.m3u8");
+  }
+
+  ASSERT_TRUE(viewing.play(film) && heard.await(1017));
+  ASSERT_TRUE(begin(7'600, 10'200) && end());
+  ASSERT_TRUE(heard.await(3003));
+  const std::string tracks = isSilent ? "h264,160,90\n" : "h264,160,90\naac\n";
+  const std::string facts = probe("stream=codec_name,width,height:format=duration");
+  ASSERT_THAT(facts, testing::StartsWith(tracks));
+  EXPECT_NEAR(std::stod(facts.substr(tracks.size())), 2.6, 0.03);
+  const int seen = flash();
+  EXPECT_NEAR(seen, 400, 80);  // the first time stamp of some films is not that of a picture
+  if (!isSilent) {
+    EXPECT_NEAR(beep(), seen, 45);
+  }
+  EXPECT_EQ(heard.all(3004).back().ext1, 100);
+  session.stop(false);
   EXPECT_EQ(heard.count(3005), 0u);
   EXPECT_EQ(files(), 1u);
 }

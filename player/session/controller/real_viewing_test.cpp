@@ -25,10 +25,11 @@ class RealSession : public testing::Test {
  protected:
   std::string url(int height, int seconds, const std::string& keyFrames = "-g 25") {
     const std::string path = "/" + std::to_string(++mServed) + ".mp4";
-    const auto file = support::mediaFile({.seconds = seconds,
-                                          .width = height * 2,
-                                          .height = height,
-                                          .more = keyFrames + " -movflags +faststart"});
+    const auto file =
+        support::mediaFile({.seconds = seconds,
+                            .width = height * 2,
+                            .height = height,
+                            .more = "-preset ultrafast -movflags +faststart " + keyFrames});
     // Too slow for a player to have all of a long film before it seeks.
     server.serve(path, {.file = file, .bytesPerSecond = seconds < 60 ? 0 : file_size(file) / 10});
     return server.url(path);

@@ -1,12 +1,10 @@
 #include "player/playerengine/statistics/recorders/statistics_timer.h"
 
-#include "common/osal/clock_time.h"
-
 void TimerInternal::start() {
   if (mState == State::kPaused) return;
   mState = State::kRunning;
   mBegin = WallUs() / 1e6;
-  mStretchStartUs = SteadyUs();
+  mStretchStartUs = now();
   mEarlierStretches = 0;
 }
 
@@ -18,7 +16,7 @@ void TimerInternal::pause() {
 
 void TimerInternal::resume() {
   if (mState != State::kPaused) return;
-  mStretchStartUs = SteadyUs();
+  mStretchStartUs = now();
   mState = State::kRunning;
 }
 
@@ -30,7 +28,7 @@ double TimerInternal::duration() {
 
 double TimerInternal::currentDuration() const {
   if (mState == State::kIdle) return 0;
-  return mEarlierStretches + (mState == State::kRunning ? (SteadyUs() - mStretchStartUs) / 1e6 : 0);
+  return mEarlierStretches + (mState == State::kRunning ? (now() - mStretchStartUs) / 1e6 : 0);
 }
 
 TimerInternal& MXEngineStatisticsTimer::p_timerOfType(uint64_t type) {

@@ -1,8 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <mutex>
+
+#include "common/osal/clock_time.h"
 
 // A stopwatch that counts only while it runs. Times are seconds. One thread at a time.
 class TimerInternal {
@@ -18,6 +21,9 @@ class TimerInternal {
   // Of the last start, since 1970.
   double begin() const { return mBegin; }
   double end() const { return 0; }
+
+  // In microseconds. A test may put a clock of its own here.
+  static inline std::function<int64_t()> now = SteadyUs;
 
  private:
   enum class State { kIdle, kRunning, kPaused };
