@@ -4,9 +4,9 @@ set(root "$ENV{DESTDIR}${prefix}")
 
 file(MAKE_DIRECTORY "${root}/bin")
 file(CREATE_LINK ../lib/mirvo/mirvo "${root}/bin/mirvo" SYMBOLIC)
-# A plain window manager's xdg-open can't read a quoted program.
+# Only where it must be quoted: a plain window manager's xdg-open can't read that.
 set(program "${prefix}/bin/mirvo")
-if(NOT program MATCHES "^[A-Za-z0-9/._+-]+$")
+if(program MATCHES "[ \t\n\"'\\\\<>~|&;$*?#()`]")
   set(program "\"${program}\"")
 endif()
 configure_file("${CMAKE_CURRENT_LIST_DIR}/mirvo.desktop.in" "${root}/share/applications/mirvo.desktop")

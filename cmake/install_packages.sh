@@ -20,7 +20,8 @@ echo "Installing Debian packages:" "${missing[@]}"
 # nginx serves files to tests; masked, it never runs as a service of the machine.
 [[ " ${missing[*]} " != *" nginx-light "* ]] ||
   "${as_root[@]}" ln -sfn /dev/null /etc/systemd/system/nginx.service
-apt=("${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get -q -o DPkg::Lock::Timeout=600)
+apt=("${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get -q -o DPkg::Lock::Timeout=600
+  -o APT::Keep-Downloaded-Packages=false)
 [ -t 1 ] || exec >/dev/null
 "${apt[@]}" update
 "${apt[@]}" install -y --no-install-recommends "${missing[@]}"
