@@ -22,6 +22,12 @@ constexpr bool StartsWithIgnoringCase(std::string_view text, std::string_view pr
   return EqualsIgnoringCase(text.substr(0, prefix.size()), prefix);
 }
 
+// Without the mark that some programs put before a text in UTF-8.
+constexpr std::string_view WithoutByteOrderMark(std::string_view text) {
+  constexpr std::string_view kMark = "\xEF\xBB\xBF";
+  return text.substr(text.starts_with(kMark) ? kMark.size() : 0);
+}
+
 // Without the blanks and line ends around it.
 constexpr std::string_view Trimmed(std::string_view text) {
   constexpr std::string_view kBlanks = " \t\n\v\f\r";

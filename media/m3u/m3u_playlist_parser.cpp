@@ -88,6 +88,7 @@ int32_t M3UPlaylistParser::parseWholeLines(std::string_view& text) {
 }
 
 int32_t M3UPlaylistParser::parseLine(std::string_view line) {
+  if (mLineCount == 0) line = WithoutByteOrderMark(line);
   if (line.ends_with('\r')) line.remove_suffix(1);
   if (line.empty()) return M3U_OK;
   if (mLineCount++ == 0 && line == "#EXTM3U") mIsExtM3U = true;

@@ -127,6 +127,12 @@ TEST(M3UPlaylistParser, RefusesMalformedPlaylists) {
   EXPECT_EQ(parsed("").initCheck(), M3U_OK);
 }
 
+TEST(M3UPlaylistParser, TakesAByteOrderMarkAndSchemesInCapitals) {
+  const M3UPlaylistParser parser = parsed("\xEF\xBB\xBF#EXTM3U\n#EXTINF:1,\nHttps://H/A.ts");
+  ASSERT_EQ(parser.initCheck(), M3U_OK);
+  EXPECT_EQ(uriAt(parser, 0), "https://H/A.ts");
+}
+
 TEST(M3UPlaylistParser, AShortTextNamesNoGigabytes) {
   const std::string base = "http://h/" + std::string(4000, 'b') + "/l";
   std::string text = "#EXTM3U\n";
@@ -216,7 +222,7 @@ TEST(PlaylistUrl, IsResolvedAgainstItsBase) {
       {"http://h/a/b.m3u8?sign=x/y", "en.m3u8", "http://h/a/en.m3u8"},
       {"http://h/a", "FILE:///etc/passwd", ""},
       {kLocalContentSentinel, "file:///films/c.ts", "file:///films/c.ts"},
-      {"HTTPS://h:81/a/b", "/c.ts", "HTTPS://h:81/c.ts"},
+      {"HTTPS://h:81/a/b", "/c.ts", "https://h:81/c.ts"},
       {"file:///a/b.m3u8", "c.ts", "file:///a/c.ts"},
       {"m3u8://h/a", "https://o/c.ts", "https://o/c.ts"},
       {"DS://h/a", "http://o/c.ts", ""},

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "common/osal/ascii_text.h"
+#include "common/osal/url_scheme.h"
 
 namespace {
 bool isHttp(std::string_view url) {
@@ -32,7 +33,9 @@ bool hasLocalContentSentinel(std::string_view url) {
 }
 
 std::string resolveUrl(std::string_view base, std::string_view reference) {
-  if (hasScheme(reference)) return std::string(reference);
+  if (hasScheme(reference)) return WithLowerScheme(std::string(reference));
+  const std::string known = WithLowerScheme(std::string(base));  // a redirect may have led there
+  base = known;
   const size_t scheme = hasScheme(base) ? base.find("://") : base.npos;
   if (scheme == base.npos) {
     const std::string_view folder = base.substr(0, base.rfind('/') + 1);

@@ -73,7 +73,7 @@ Piece firstPiece(std::string_view text) {
 std::optional<std::string> screened(std::string_view text, bool mendAmpersands) {
   if (text.size() > kLargestDocument) return std::nullopt;
   // Some devices put a byte order mark in front, or send the C string's end along.
-  if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
+  text = WithoutByteOrderMark(text);
   text = text.substr(0, text.find('\0'));
 
   std::string root;

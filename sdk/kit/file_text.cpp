@@ -1,8 +1,10 @@
 #include "sdk/kit/file_text.h"
 
 #include <QCryptographicHash>
+#include <QFileInfo>
 
 #include "common/osal/product_folders.h"
+#include "common/osal/url_scheme.h"
 
 namespace fs = std::filesystem;
 
@@ -21,6 +23,12 @@ QString kit::textOfPath(const QByteArray& path) {
   fs::create_directories(folder, error);
   if (!fs::is_symlink(link, error)) fs::create_symlink(file, link, error);
   return error ? text : QString::fromStdString(link.native());
+}
+
+QString kit::filmAddress(const QString& named) {
+  if (const QString path = pathOfUrl(QUrl(named)); !path.isEmpty()) return path;
+  if (!named.contains("://")) return QFileInfo(named).absoluteFilePath();
+  return QString::fromStdString(WithLowerScheme(named.toStdString()));
 }
 
 QString kit::pathOfUrl(const QUrl& url) {

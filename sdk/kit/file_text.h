@@ -12,4 +12,7 @@ QString textOfPath(const QByteArray& path);
 // The same for a URL of a file; empty for any other.
 QString pathOfUrl(const QUrl& url);
 
+// Of what a viewer names: a file's absolute path, or a stream's address.
+QString filmAddress(const QString& named);
+
 }  // namespace kit

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <QDir>
+
 #include "common/osal/whole_file.h"
 #include "sdk/kit/file_text.h"
 #include "tests/support/temp_folder.h"
@@ -16,4 +18,15 @@ TEST(FileText, LeadsToFilesWhoseNamesAreNotUtf8) {
     EXPECT_TRUE(fromUrl.endsWith(".mp4") && !fromUrl.contains(QChar::ReplacementCharacter));
   }
   EXPECT_EQ(kit::pathOfUrl(QUrl("http://host/50%25.mp4")), "");
+}
+
+TEST(FileText, NamesAFilmByItsPathOrAddress) {
+  const std::pair<const char*, QString> cases[] = {
+      {"File:///films/a%20b.mp4", "/films/a b.mp4"},
+      {"file:/films/a.mp4", "/films/a.mp4"},
+      {"/films/50%25#1.mp4", "/films/50%25#1.mp4"},
+      {"a.mp4", QDir::current().filePath("a.mp4")},
+      {"HTTP://Host/A.mp4?b=%25", "http://Host/A.mp4?b=%25"},
+  };
+  for (const auto& [named, address] : cases) EXPECT_EQ(kit::filmAddress(named), address) << named;
 }

@@ -45,10 +45,8 @@ bool IsCompression(std::string_view coding) {
 }
 
 bool BeginsLikeMarkup(std::string_view bytes) {
-  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
   constexpr size_t kTelling = 8;  // random bytes are hardly ever a '<' and so much text
-  if (bytes.starts_with(kByteOrderMark)) bytes.remove_prefix(kByteOrderMark.size());
-  const std::string_view start = Trimmed(bytes).substr(0, kTelling);
+  const std::string_view start = Trimmed(WithoutByteOrderMark(bytes)).substr(0, kTelling);
   const auto isText = [](char c) { return (c >= ' ' && c <= '~') || c == '\r' || c == '\n'; };
   return start.empty() || (start.front() == '<' && std::ranges::all_of(start, isText));
 }

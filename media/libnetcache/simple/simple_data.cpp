@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "common/osal/ascii_text.h"
 #include "media/libnetcache/simple/mv_simple_controller.h"
 #include "media/libnetcache/simple/simple_log.h"
 #include "media/libnetcache/tools/mv_speed_sampler.h"
@@ -27,8 +28,8 @@ int32_t CodeIn(const void* data) {
 }  // namespace
 
 bool CMVSimpleController::isPlaylist(std::span<const uint8_t> start) {
-  constexpr std::string_view kBeginning = "#EXTM3U";
-  return std::ranges::equal(start.first(std::min(start.size(), kBeginning.size())), kBeginning);
+  const std::string_view text(reinterpret_cast<const char*>(start.data()), start.size());
+  return WithoutByteOrderMark(text).starts_with("#EXTM3U");
 }
 
 void CMVSimpleController::userWriteCB(void*, void* self, int32_t event, const void* data,

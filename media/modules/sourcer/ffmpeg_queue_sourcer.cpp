@@ -11,6 +11,7 @@ extern "C" {
 #include "media/rezav/utils/component_utils.h"
 #include "media/streams/input/extend_values.h"
 #include "media/streams/input/key_frame_search.h"
+#include "media/streams/input/protocols.h"
 
 namespace {
 constexpr const char* kTag = "module_ffmpeg_queue_sourcer";
@@ -167,10 +168,7 @@ int CModuleFFMpegQueueSourcer::TryOpen(int32_t* phaseError) {
   FillSideBlock(*ZudFormatContextGetExtra(mpAVFormat.get()));
 
   AVDictionary* options = nullptr;
-  // A server drops a connection over which a full queue reads nothing for long. Where one is away
-  // for longer, the protocol's context waits, not FFmpeg.
-  av_dict_set(&options, "reconnect", "1", 0);
-  av_dict_set(&options, "reconnect_delay_max", "0", 0);
+  streams::LetOutlastOutages(&options);
   if (AString bytes; mOptions.findString("cache data bytes", &bytes))
     av_dict_set_int(&options, "databytes", LeadingInteger(bytes), 0);
   if (int32_t index = 0; mOptions.findInt32("hls_live_start_index", &index)) {

@@ -51,6 +51,8 @@ class TimeLimit {
   const bool mbOutermost;
 };
 
+thread_local const std::function<bool()>* tWatch = nullptr;
+
 bool MustGiveUp() { return CThread::IsEnding() || TimeLimit::IsOver(); }
 
 int InterruptLive(void* opaque) {
@@ -61,7 +63,8 @@ int InterruptLive(void* opaque) {
 // Each flag alone comes with every seek or pause; both are raised by a forced stop.
 int InterruptFile(void* opaque) {
   const auto* env = static_cast<IConfigEnvContext*>(opaque);
-  return MustGiveUp() || (env->GetSourceInterrupt() && env->GetSubtitleInterrupt());
+  return MustGiveUp() || (env->GetSourceInterrupt() && env->GetSubtitleInterrupt()) ||
+         (tWatch && (*tWatch)());
 }
 
 class TextContext : public streams::URLContext {
@@ -142,6 +145,12 @@ std::optional<ResolvedUrl> HttpDnsResolveHost(HttpDnsResolver* resolve, const st
 }
 }  // namespace
 
+WaitWatch::WaitWatch(std::function<bool()> mustEnd) : mMustEnd(std::move(mustEnd)) {
+  tWatch = &mMustEnd;
+}
+
+WaitWatch::~WaitWatch() { tWatch = nullptr; }
+
 bool IsFileList(std::string_view url) { return url.starts_with("#PLSEXTM3U"); }
 
 int OpenSubtitleInput(const std::string& url, ZudGeneralConfig* config, FormatContextPtr* input,
@@ -162,6 +171,7 @@ int OpenSubtitleInput(const std::string& url, ZudGeneralConfig* config, FormatCo
   (*input)->interrupt_callback = interrupt;
 
   AVDictionary* options = nullptr;
+  streams::LetOutlastOutages(&options);
   if (!hostHeader.empty())
     av_dict_set(&options, "headers", ("Host: " + hostHeader + "\r\n").c_str(), 0);
   int result = live ? 0 : OpenReadable({url, interrupt, &options}, &extra->bytes);

@@ -3,6 +3,7 @@
 // Opens subtitle files and addresses, for which a film waits: a few seconds at most. Results are
 // FFmpeg's.
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -15,6 +16,18 @@ constexpr const char* kSubtitleSourcerTag = "module_ffmpeg_subtitle_sourcer";
 // Writes a host's addresses, with ";" between them. The configuration may hold a pointer to one as
 // "source httpdns fp cb".
 using HttpDnsResolver = int32_t(const char* host, char* addresses, int32_t size);
+
+// While one lives, a read of a file that waits on this thread asks again and again whether to end.
+class WaitWatch {
+ public:
+  explicit WaitWatch(std::function<bool()> mustEnd);
+  ~WaitWatch();
+  WaitWatch(const WaitWatch&) = delete;
+  WaitWatch& operator=(const WaitWatch&) = delete;
+
+ private:
+  const std::function<bool()> mMustEnd;
+};
 
 // A film in several files is given as the text that lists them, in place of a URL.
 bool IsFileList(std::string_view url);

@@ -4,6 +4,7 @@
 
 #include <future>
 
+#include "common/osal/number_text.h"
 #include "common/osal/whole_file.h"
 #include "media/modules/consumer/video_consumer.h"
 #include "media/modules/subtitle/subtitle_sourcer.h"
@@ -290,6 +291,39 @@ TEST_F(Subtitles, AreShownWhenTheirServerIsSlow) {
   Play({server.url("/a.srt")});
   SetClock(100);
   EXPECT_THAT(AwaitText(1).line, HasSubstr("One"));
+}
+
+TEST_F(Subtitles, OfAFilmComeAgainOnceItsServerIsBack) {
+  constexpr int64_t kHalf = 150'000;
+  const std::string filler(100'000, '.');
+  File("a.srt", kSrt);
+  File("b.srt", "1\n00:02:30,000 --> 00:02:31,000\n" + filler +
+                    "\n\n2\n00:04:10,000 --> 00:04:11,000\n" + filler + "\n\n");
+  support::runShell("ffmpeg -v error -nostdin -i a.srt -i b.srt -map 0 -map 1 -c copy a.mkv",
+                    home.path());
+  support::HttpServer server;
+  std::atomic<bool> isBack = false;
+  std::atomic<int> refusals = 0;
+  server.serve("/a.mkv", [&](const service::HttpRequest& request) -> support::HttpReply {
+    const auto range = request.headers.find("range");
+    const int64_t begin =
+        range == request.headers.end() ? 0 : LeadingInteger(range->second.substr(6));
+    if (begin < kHalf || isBack) return {.file = home / "a.mkv", .cutAfter = kHalf - begin % kHalf};
+    ++refusals;
+    return {.status = 503};
+  });
+  Play({server.url("/a.mkv")});
+  ASSERT_TRUE(waitUntil([&] { return refusals > 0; }));
+
+  // Nobody waits for the server, either.
+  const auto start = std::chrono::steady_clock::now();
+  manager->PauseSubtitlePipeline();
+  manager->ResumeSubtitlePipeline();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+
+  isBack = true;
+  SetClock(300);
+  EXPECT_THAT(AwaitText(1).line, HasSubstr("Four"));
 }
 
 TEST_F(Subtitles, AreFetchedFromTheResolvedAddress) {

@@ -188,7 +188,10 @@ void CModuleFFMpegSubtitleSourcer::OnRun() {
   mState = STATE_RUNNING;
   Reply(ME_OK);
   for (SCmd cmd; mbRun;) {
-    if (const int32_t state = mState; state != STATE_RUNNING) {
+    if (mWaitingCmd) {
+      cmd = *std::exchange(mWaitingCmd, std::nullopt);
+      ProcessCmd(cmd);
+    } else if (const int32_t state = mState; state != STATE_RUNNING) {
       if (!ZudCheck(state == STATE_PENDING || state == STATE_ERROR, "Should not be here."))
         ZudLogPrint(LOG_ERROR, kTag, "mState %d.\n", state);
       GetCmd(cmd);
@@ -241,10 +244,31 @@ int32_t CModuleFFMpegSubtitleSourcer::DeliverPacket() {
   return mCurOutPipe->PostToPipe(std::exchange(mCurBuffer, {}));
 }
 
+// Nobody waits for a server that is away. True when a command needs the input, and ends the wait.
+bool CModuleFFMpegSubtitleSourcer::ServeWhileWaiting() {
+  static constexpr int32_t kLeaveInputAlone[] = {CMD_MODULE_PAUSE, CMD_MODULE_RESUME,
+                                                 CMD_PIPE_SPACE, CMD_SUBTITLE_OFFSET,
+                                                 CMD_PENDING_CHANGED};
+  for (SCmd cmd; !mWaitingCmd && PeekCmd(cmd);) {
+    if (std::ranges::count(kLeaveInputAlone, cmd.code) > 0)
+      ProcessCmd(cmd);
+    else
+      mWaitingCmd = std::move(cmd);
+  }
+  return mWaitingCmd.has_value();
+}
+
 // ME_NOT_NOW at the end; ME_MORE for a turn without a packet, after which commands are served.
 int32_t CModuleFFMpegSubtitleSourcer::ReadSubtitlePacket() {
+  const WaitWatch watch([this] { return ServeWhileWaiting(); });
+  if (mbMustSeek) SeekInput();
+  mbMustSeek = mWaitingCmd.has_value();
+  if (mbMustSeek) return ME_MORE;
   sp<AVPacket> packet = NewPacket();
-  if (const int result = ZudReadFrame(mpAVFormat.get(), packet.get()); result < 0) {
+  const int result = ZudReadFrame(mpAVFormat.get(), packet.get());
+  mbMustSeek = mWaitingCmd.has_value();  // broken off, a demuxer may lose its place
+  if (result < 0) {
+    if (mbMustSeek) return ME_MORE;
     if (mbLive && (result == AVERROR_EOF || result == AVERROR_EXIT)) {
       CThread::Sleep(kLiveRetry);
       return ME_MORE;

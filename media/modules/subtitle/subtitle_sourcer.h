@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "media/modules/subtitle/subtitle_common.h"
@@ -41,6 +42,7 @@ class CModuleFFMpegSubtitleSourcer : public CActiveSourcer {
   void SetReadLimit(int64_t position);
   int32_t DeliverPacket();
   int32_t ReadSubtitlePacket();
+  bool ServeWhileWaiting();
   void TakePacket(sp<AVPacket> packet);
   void FillEos();
   int32_t FinalDataProcess(CGBuffer& buffer);
@@ -54,7 +56,7 @@ class CModuleFFMpegSubtitleSourcer : public CActiveSourcer {
   int32_t ChangeTrack(const SCmd& cmd, const char* item, const char* complainer,
                       int32_t (CModuleSourcer::*change)(int32_t, MediaType));
   int32_t DoSeek(const SCmd& cmd);
-  int32_t SeekInput(int64_t targetUs);
+  int SeekInput();
   int32_t SwitchSubtitleSource(const SCmd& cmd);
   bool HasSameStreams(const AVFormatContext& other);
   void DoOffsetTime(const SCmd& cmd);
@@ -64,6 +66,8 @@ class CModuleFFMpegSubtitleSourcer : public CActiveSourcer {
   bool mbLive = false;
   int64_t mOffset = 0;
   int32_t mPaceStream = -1;        // none in a file of subtitles alone
-  int64_t mReadUntil = INT64_MIN;  // ticks, as told by that stream
+  int64_t mReadUntil = INT64_MIN;  // ticks, as told by that stream or the last seek
   int64_t mReadLimit = INT64_MAX;
+  bool mbMustSeek = false;          // to there, before the next read
+  std::optional<SCmd> mWaitingCmd;  // has broken off a read
 };

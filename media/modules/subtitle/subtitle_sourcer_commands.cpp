@@ -123,20 +123,24 @@ int32_t CModuleFFMpegSubtitleSourcer::DoSeek(const SCmd& cmd) {
   DoFlush();
   int64_t position = 0;
   if (!cmd.param.findInt64("position", &position)) return ME_NO_TARGET;
-  mReadUntil = INT64_MIN;
   SetReadLimit(position);  // the film may not have arrived there yet
-  const int64_t ms = av_sat_sub64(position, mOffset) / kTicksPerMs;
-  const int64_t targetUs = std::clamp<int64_t>(ms - kSeekLeadMs, 0, INT64_MAX / 1000) * 1000;
-  ZudLogPrint(LOG_INFO, kTag, "Subtile Source DoSeek, seek_target:%ld", targetUs);
-  return SeekInput(targetUs);
+  mReadUntil = av_sat_sub64(position, mOffset);
+  mbMustSeek = true;  // by the loop: the caller must not wait for a server that is away
+  return ME_OK;
 }
 
-int32_t CModuleFFMpegSubtitleSourcer::SeekInput(int64_t targetUs) {
+// To where reading stood, or the viewer has sought.
+int CModuleFFMpegSubtitleSourcer::SeekInput() {
   AVFormatContext* const input = mpAVFormat.get();
+  // An interrupted read leaves its error behind, and FFmpeg would report it in place of the end.
+  if (input->pb) input->pb->error = 0;
+  const int64_t ms = mReadUntil / kTicksPerMs;
+  const int64_t targetUs = std::clamp<int64_t>(ms - kSeekLeadMs, 0, INT64_MAX / 1000) * 1000;
+  ZudLogPrint(LOG_INFO, kTag, "Subtile Source DoSeek, seek_target:%ld", targetUs);
   // By its time, the start of a transport stream is its first picture. Subtitles may come before.
   if (targetUs <= input->start_time && (input->iformat->flags & AVFMT_TS_DISCONT) != 0 &&
       ZudSeekFrame(input, -1, 0, AVSEEK_FLAG_BYTE) >= 0)
-    return ME_OK;
+    return 0;
   int result = ZudSeekFrame(input, -1, targetUs, 0);
   if (result < 0) result = ZudSeekFrame(input, -1, targetUs, AVSEEK_FLAG_BACKWARD);
   if (result < 0 && input->duration > 0) {
@@ -146,9 +150,9 @@ int32_t CModuleFFMpegSubtitleSourcer::SeekInput(int64_t targetUs) {
                 targetUs, result, byte, input->duration);
     result = ZudSeekFrame(input, -1, byte, AVSEEK_FLAG_BYTE);
   }
-  if (result >= 0) return ME_OK;
+  if (result >= 0) return 0;
   ZudLogPrint(LOG_ERROR, kTag, "seek by bytes fail, ret =%d, Seek return error.\n", result);
-  return ME_FAILED;
+  return result;
 }
 
 // The present input plays on unless the new one can take its place.

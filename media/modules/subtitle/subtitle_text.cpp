@@ -7,6 +7,8 @@
 #include <optional>
 #include <utility>
 
+#include "common/osal/ascii_text.h"
+
 namespace {
 
 constexpr size_t kSampleSize = 1 << 18;  // of what the encoding is guessed from
@@ -133,15 +135,13 @@ std::string OnlyCues(std::string_view text) {
 }  // namespace
 
 std::string ReadableSubtitleText(std::string_view file) {
-  std::string text = ToUtf8(file);
-  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
-  if (text.starts_with(kByteOrderMark)) text.erase(0, kByteOrderMark.size());
+  std::string text(WithoutByteOrderMark(ToUtf8(file)));
   if (!text.starts_with("WEBVTT")) return text;
   UseLineFeeds(text);
   return OnlyCues(text);
 }
 
 bool BeginsSubtitleText(std::string_view head) {
-  if (head.empty() || head.starts_with("#EXTM3U")) return false;
+  if (head.empty() || WithoutByteOrderMark(head).starts_with("#EXTM3U")) return false;
   return IsUtf16(head) || head.find('\0') == head.npos;
 }

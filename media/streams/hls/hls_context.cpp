@@ -139,8 +139,7 @@ int HLSContext::open_url(const std::string& url, Origin namedBy, Dictionary opti
 // transfer goes on in its middle. Waiting for the server is up to us, not to FFmpeg.
 Dictionary HLSContext::OutlastingOptions() const {
   Dictionary options = mHttpOptions;
-  options.set("reconnect", int64_t{1});
-  options.set("reconnect_delay_max", int64_t{0});
+  LetOutlastOutages(options.slot());
   return options;
 }
 

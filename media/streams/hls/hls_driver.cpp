@@ -6,6 +6,7 @@ extern "C" {
 
 #include <list>
 
+#include "common/osal/ascii_text.h"
 #include "common/osal/clock_time.h"
 #include "media/streams/hls/playlist_input.h"
 
@@ -14,7 +15,7 @@ namespace {
 
 int Probe(std::string_view head) {
   const auto holds = [head](const char* tag) { return head.find(tag) != head.npos; };
-  const bool isHls = head.starts_with("#EXTM3U") &&
+  const bool isHls = WithoutByteOrderMark(head).starts_with("#EXTM3U") &&
                      (holds("#EXT-X-STREAM-INF:") || holds("#EXT-X-TARGETDURATION:") ||
                       holds("#EXT-X-MEDIA-SEQUENCE:"));
   return isHls ? AVPROBE_SCORE_MAX : 0;

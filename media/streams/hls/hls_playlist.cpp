@@ -9,6 +9,7 @@ extern "C" {
 #include <optional>
 #include <utility>
 
+#include "common/osal/ascii_text.h"
 #include "common/osal/big_endian.h"
 #include "common/osal/log_text.h"
 #include "common/osal/number_text.h"
@@ -208,6 +209,7 @@ std::string ActualUrl(const std::string& url) {
 }
 
 int parse_playlist(std::string_view text, std::string baseUrl, ParsedPlaylist* parsed) {
+  text = WithoutByteOrderMark(text);
   if (Trimmed(text.substr(0, text.find_first_of("\r\n"))) != "#EXTM3U") {
     av_log(nullptr, AV_LOG_ERROR, "cannot find extm3u");
     return AVERROR_INVALIDDATA;

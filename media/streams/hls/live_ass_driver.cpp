@@ -9,6 +9,7 @@ extern "C" {
 #include <utility>
 #include <vector>
 
+#include "common/osal/ascii_text.h"
 #include "common/osal/number_text.h"
 #include "media/streams/input/byte_stream.h"
 #include "media/streams/input/media_input.h"
@@ -17,7 +18,6 @@ namespace streams {
 namespace {
 constexpr size_t kLongestLine = 1 << 20;
 constexpr size_t kLongestHeader = 16 << 20;
-constexpr std::string_view kMark = "\xef\xbb\xbf";  // a byte-order mark, in UTF-8
 
 // Lines in UTF-8, of a text in the encoding that its byte-order mark names.
 class LineReader {
@@ -33,7 +33,7 @@ class LineReader {
   std::string Next() {
     if (mLine.empty()) position = avio_tell(mIo);
     while (!mLine.ends_with('\n') && mLine.size() < kLongestLine && ReadCharacter()) continue;
-    if (mLine.starts_with(kMark)) mLine.erase(0, kMark.size());  // each segment may bring its own
+    mLine = WithoutByteOrderMark(mLine);  // each segment may bring its own
     return mIo->error < 0 && mIo->eof_reached ? "" : std::exchange(mLine, {});
   }
 

@@ -39,6 +39,10 @@ struct OpenRequest {
   int32_t* phaseCode = nullptr;      // gets a PhaseCode when opening fails
 };
 
+// What is opened over HTTP with these options outlasts an outage of its server, however long ago
+// the last byte was read.
+void LetOutlastOutages(AVDictionary** options);
+
 bool IsInterrupted(const AVIOInterruptCB& interrupt);
 
 // One opened URL, without a buffer. One thread at a time. Results are FFmpeg's.

@@ -216,4 +216,11 @@ constexpr URLProtocol kProtocols[] = {
 
 std::span<const URLProtocol> StockProtocols() { return kProtocols; }
 
+// A server drops a connection over which a full queue reads nothing for long. Where one is away for
+// longer, the protocol's context waits, not FFmpeg.
+void LetOutlastOutages(AVDictionary** options) {
+  av_dict_set(options, "reconnect", "1", 0);
+  av_dict_set(options, "reconnect_delay_max", "0", 0);
+}
+
 }  // namespace streams

@@ -140,8 +140,10 @@ TEST_F(Hls, ASeekOverADiscontinuityInAListThatStillGrowsKeepsItsTimes) {
   }
 }
 
+// With the mark that some editors put before a text.
 support::HttpReply LiveWindow(int first, const std::string& end = "") {
-  std::string text = ListOf({}, "#EXT-X-MEDIA-SEQUENCE:" + std::to_string(first) + "\n", "");
+  std::string text =
+      "\xEF\xBB\xBF" + ListOf({}, "#EXT-X-MEDIA-SEQUENCE:" + std::to_string(first) + "\n", "");
   for (int n = 0; n < 3; ++n) text += "#EXT-X-DISCONTINUITY\n#EXTINF:1,\ns.ts\n";
   return {.body = text + end};
 }

@@ -9,6 +9,8 @@
 
 // Among an item's extra parameters: the number of the sound track to begin with, as a text.
 inline constexpr char kExtraSoundTrack[] = "default_audio_track";
+// "1": begins exactly at the start time, not at the key frame or segment before.
+inline constexpr char kExtraExactStart[] = "exact_start";
 
 // What is to be played. Times are seconds; a missing text is a null one.
 

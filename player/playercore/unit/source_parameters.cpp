@@ -91,7 +91,8 @@ void putExtraData(ParamMap& map, const QVariantMap& extraData) {
   if (const QString begin = mxc_stringForKey(extraData, kRenderBegin); !begin.isEmpty()) {
     put(map, kRenderBegin, begin);
   }
-  put(map, kExtraSoundTrack, mxc_stringForKey(extraData, kExtraSoundTrack));
+  for (const char* key : {kExtraSoundTrack, kExtraExactStart})
+    put(map, key, mxc_stringForKey(extraData, key));
   put(map, "zplayer_hdr_version", mxc_integerForKey(extraData, "app_hdr_mode"));
 }
 

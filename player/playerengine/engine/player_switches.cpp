@@ -68,9 +68,10 @@ void MXEnginePlayerInternal::switchTo(const Model& model) {
   }
   adopt(model);
   mSwitch->hasReachedCore = true;
+  const auto item = std::make_shared<MXCorePlayerItemImp>(*model, currentTime);
+  item->extraParams[kExtraExactStart] = "1";
   // A smooth switch never completes while the play is paused.
-  mCore->switchWithItem(std::make_shared<MXCorePlayerItemImp>(*model, currentTime), mCall.scheme,
-                        !ofLanguage && !isPausing());
+  mCore->switchWithItem(item, mCall.scheme, !ofLanguage && !isPausing());
 }
 
 void MXEnginePlayerInternal::corePlayerWillSwitchToQuality(MXCorePlayer*, uint64_t,

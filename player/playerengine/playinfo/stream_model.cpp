@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "common/osal/url_scheme.h"
 #include "sdk/values/safe_value.h"
 
 namespace {
@@ -73,7 +74,8 @@ bool isMembersQuality(const QString& quality) {
   return rank >= 0 && qualities()[rank].isForMembers;
 }
 
-QString playableAddress(const QString& address, bool isLocalPlay) {
+QString playableAddress(const QString& given, bool isLocalPlay) {
+  const QString address = QString::fromStdString(WithLowerScheme(given.toStdString()));
   const auto hasScheme = [&address](const char* scheme) { return address.startsWith(scheme); };
   // A stream that the viewer names is no path, but the service sends films over HTTP alone.
   if (std::ranges::any_of(std::array{"http://", "https://"}, hasScheme) ||

@@ -11,6 +11,8 @@ TEST(PlayableAddress, IsWhatTheViewerOrTheServiceMayName) {
       {"rtmpe://h/live/1", "rtmpe://h/live/1", nullptr},
       {"rtmp://h/live/1\nhttp://h/2", nullptr, nullptr},
       {"/films/a.mp4", "/films/a.mp4", nullptr},
+      {"HTTP://H/A.mp4", "http://H/A.mp4", "http://H/A.mp4"},
+      {"Rtmp://h/live/1", "rtmp://h/live/1", nullptr},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(playableAddress(c.address, true), QString(c.local)) << c.address;

@@ -135,6 +135,32 @@ TEST_F(RealSession, GoesOnExactlyWhereTheViewerSeeks) {
   }
 }
 
+// As after a change of language. The key frames lie 10 s apart.
+TEST_F(RealSession, BeginsExactlyWhereItIsAskedTo) {
+  heard.switches = {{"enable_accurate_seek", "1"}};
+  const auto film = support::mediaFile({.seconds = 50,
+                                        .width = 64,
+                                        .height = 32,
+                                        .more = "-g 250 -sc_threshold 0 -movflags +faststart"});
+  support::runShell("ffmpeg -v error -i " + film.string() +
+                        " -c copy -f hls -hls_time 10 -hls_list_size 0 film.m3u8",
+                    home.path());
+  for (const auto& file : std::filesystem::directory_iterator(home.path())) {
+    if (file.is_regular_file()) server.serve("/" + file.path().filename().string(), {.file = file});
+  }
+  server.serve("/film.mp4", {.file = film});
+  for (const char* path : {"/film.m3u8", "/film.mp4"}) {
+    SCOPED_TRACE(path);
+    const size_t before = viewing.pictures().size();
+    ASSERT_TRUE(
+        viewing.play(playlistHead(50) + "#EXTINF:50 START_TIME 17000\n" + server.url(path) + "\n",
+                     {{"exact_start", "1"}}));
+    ASSERT_TRUE(waitUntil([&] { return viewing.pictures().size() > before + 10; }));
+    EXPECT_NEAR(viewing.pictures()[before].timeMs, 17'000, 100);
+    session.stop(false);
+  }
+}
+
 TEST_F(RealSession, TellsThatASeekWaitsForDataAndGivesUpInTheEnd) {
   heard.switches = {{"cdn_timeout", "2"}, {"cdn_read_timeout", "2"}, {"enable_accurate_seek", "1"}};
   ASSERT_TRUE(viewing.play(playlistHead(90) + entry("", 90, 90)) && heard.await(1017));

@@ -43,7 +43,7 @@ struct SeekMembers {
   int mSeekState = kSeekNone;
   int mSeekToPosition = -1;
   int mCachedSeekPosition = -1;  // follows the seek that runs
-  int mSeekWhenPrepared = -1;    // asked for during the first slice
+  int mSeekWhenPrepared = -1;    // asked for during the first slice, or an exact start
   // The core's report that the seek waits for data. Most are over before a viewer would notice.
   std::optional<Para> mStall{};
   SeekStatistics statistics;

@@ -191,6 +191,8 @@ bool MirvoPlayer::initMovieDataSource(const ParamMap& params, Chain& chain) {
     return refuse(id);
   }
   mMovieId = id;
+  if (getMapInt(params, "exact_start") == 1 && movie.startTime > 0)
+    mSeek.mSeekWhenPrepared = movie.startTime;
   movie.prevId = chain.lastId;
   if (chain.firstId < 0) chain.firstId = id;
   const bool afterBreak = mMidAd.mMidADFirstMode && !mMidADItems.empty();
