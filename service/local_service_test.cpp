@@ -218,6 +218,15 @@ TEST_F(Service, AFilmKeepsItsIdWhenItIsRenamedOrMoved) {
   EXPECT_EQ(idOf("a third name"), copy);
 }
 
+TEST_F(Service, AFilmPlaysWhoseFolderWasRenamedAMomentAgo) {
+  add("Shelf/Trip/mountains.mp4");
+  // A change of the outermost folder makes the service look again at once.
+  last_write_time(mFilms, fs::file_time_type::clock::now() - 1h);
+  const std::string id = idOf("mountains");
+  rename(mFilms / "Shelf/Trip", mFilms / "Shelf/Journey");
+  EXPECT_TRUE(playInfo("vid=" + id).isMember("stream"));
+}
+
 TEST_F(Service, ADownloadThatGrowsWhileItPlaysKeepsItsAddress) {
   const std::string id = idOf("a film");
   const std::string address = playInfo("vid=" + id)["stream"][0]["segs"][0]["cdn_url"].asString();
