@@ -48,14 +48,19 @@ std::string validUtf8(const std::string& text) {
   }
 }
 
-std::string folded(std::string_view text) {
-  if (!isUtf8(text)) return folded(validUtf8(std::string(text)));
+std::string caseless(std::string_view text) {
+  if (!isUtf8(text)) return caseless(validUtf8(std::string(text)));
   using Text = std::unique_ptr<char, decltype(&g_free)>;
   const Text cased(g_utf8_casefold(text.data(), static_cast<gssize>(text.size())), g_free);
   const Text apart(g_utf8_normalize(cased.get(), -1, G_NORMALIZE_DEFAULT), g_free);
+  return apart ? apart.get() : "";
+}
+
+std::string folded(std::string_view text) {
+  const std::string letters = caseless(text);
   std::string result;
   bool isBetweenWords = false;
-  for (const char* at = apart ? apart.get() : ""; *at; at = g_utf8_next_char(at)) {
+  for (const char* at = letters.c_str(); *at; at = g_utf8_next_char(at)) {
     gunichar letter = g_utf8_get_char(at);
     if (isLeftOut(letter)) continue;
     if (letter >= kFirstWide && letter <= kLastWide)
