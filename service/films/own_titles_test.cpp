@@ -175,7 +175,10 @@ TEST(OwnTitles, FollowTheFoldersThatPeopleHave) {
       {"the sample of an episode that is on its way",
        {"Fargo.S01E01/Sample/fargo-sample.mkv"},
        {"fargo-sample"}},
-      {"a name from a Chinese archive", {"\xD6\xD0\xB9\xFA.mp4"}, {"中国"}},
+      {"a name that was cut in a letter", {"中国\xE4.mp4"}, {"中国\uFFFD"}},
+      {"names from Chinese and Western archives",
+       {"\xD6\xD0\xB9\xFA.mp4", "K\xF6ln/\xC9t\xE9.mp4", "K\xF6ln/M\xFCnchen.mp4"},
+       {"Été", "München", "中国"}},
       {"a shelf from a Chinese archive",  // "电影"
        {"\xB5\xE7\xD3\xB0/Disc 1/VIDEO_TS/VTS_01_1.VOB"},
        {"Disc 1"}},
