@@ -218,6 +218,15 @@ TEST_F(Service, AFilmKeepsItsIdWhenItIsRenamedOrMoved) {
   EXPECT_EQ(idOf("a third name"), copy);
 }
 
+TEST_F(Service, AFilmPlaysWhoseFolderWasRenamedAMomentAgo) {
+  add("Shelf/Trip/mountains.mp4");
+  // A change of the outermost folder makes the service look again at once.
+  last_write_time(mFilms, fs::file_time_type::clock::now() - 1h);
+  const std::string id = idOf("mountains");
+  rename(mFilms / "Shelf/Trip", mFilms / "Shelf/Journey");
+  EXPECT_TRUE(playInfo("vid=" + id).isMember("stream"));
+}
+
 TEST_F(Service, ADownloadThatGrowsWhileItPlaysKeepsItsAddress) {
   const std::string id = idOf("a film");
   const std::string address = playInfo("vid=" + id)["stream"][0]["segs"][0]["cdn_url"].asString();
@@ -452,13 +461,16 @@ TEST_F(Service, ADamagedListOfViewersLosesOnlyWhatIsDamaged) {
   }
   const std::string whole = *ReadWholeFile(list);
   const struct {
-    size_t from, bytes;  // become zeros
+    size_t from;
+    std::string bytes;  // in place of others
     bool hasBob;
     size_t playsOfBob;
-  } cases[] = {{whole.find("\"Bob\""), 6, false, 2}, {whole.size() - 20, 20, true, 1}};
+  } cases[] = {{whole.find("\"Bob\""), std::string(6, '\0'), false, 2},
+               {whole.size() - 20, std::string(20, '\0'), true, 1},
+               {whole.rfind("\"time\":0"), R"("time":[],")", true, 1}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.from);
-    const std::string damaged = std::string(whole).replace(c.from, c.bytes, c.bytes, '\0');
+    const std::string damaged = std::string(whole).replace(c.from, c.bytes.size(), c.bytes);
     ASSERT_TRUE(WriteWholeFile(list, damaged));
     restart();
     restart();  // It has been written too.

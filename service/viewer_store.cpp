@@ -3,7 +3,6 @@
 #include <json/json.h>
 
 #include <algorithm>
-#include <array>
 #include <sstream>
 #include <stdexcept>
 #include <utility>
@@ -41,11 +40,32 @@ Json::Value stored(const Play& play) {
   return value;
 }
 
+Comment commentFrom(const Json::Value& stored) {
+  return {0, stored["user"].asString(), stored["text"].asString(), stored["at"].asInt64(),
+          stored["properties"].asString()};
+}
+
 // Whether it is an account, a play or a comment, and not what a damaged place has left of one.
 bool isWhole(const Json::Value& entry) {
-  return entry.isObject() && std::ranges::any_of(std::array{"id", "video", "text"}, [&](auto name) {
-           return entry[name].isString() && !entry[name].asString().empty();
-         });
+  try {
+    return entry.isObject() &&
+           !(accountFrom("", entry).id + playFrom(entry).videoId + commentFrom(entry).text).empty();
+  } catch (const Json::Exception&) {  // a text in place of a number, or the like
+    return false;
+  }
+}
+
+// Else the first question for what is damaged would fail, and all pages with it.
+bool isWholeContent(const Json::Value& content) {
+  for (const Json::Value& part : content) {
+    if (!part.isNull() && !part.isObject()) return false;
+    for (const Json::Value& value : part) {
+      const bool isGood = value.isArray() ? std::all_of(value.begin(), value.end(), isWhole)
+                                          : value.isNull() || isWhole(value);
+      if (!isGood) return false;
+    }
+  }
+  return !content.empty();
 }
 
 // What stands before the damaged place in a part, which begins with `"NAME":{`.
@@ -80,7 +100,7 @@ Json::Value salvaged(const std::string& text) {
 Json::Value contentOf(const std::filesystem::path& file) {
   const std::string text = ReadWholeFile(file).value_or("");
   Json::Value content = jsonObject(text);
-  if (!content.empty() || !exists(file)) return content;
+  if (isWholeContent(content) || !exists(file)) return content;
   SetAside(file);
   content = salvaged(text);
   if (!content.empty() && !WriteWholeFile(file, jsonText(content)))
@@ -185,9 +205,9 @@ std::vector<Comment> ViewerStore::comments(const std::vector<std::string>& video
   std::vector<Comment> comments;
   for (const std::string& videoId : videoIds) {
     for (const Json::Value& each : read("comments", videoId)) {
-      comments.push_back({kFirstCommentId + std::ssize(comments), each["user"].asString(),
-                          each["text"].asString(), each["at"].asInt64(),
-                          each["properties"].asString()});
+      Comment comment = commentFrom(each);
+      comment.id = kFirstCommentId + std::ssize(comments);
+      comments.push_back(std::move(comment));
     }
   }
   return comments;

@@ -94,12 +94,19 @@ QString setAside(const QString& path) {
   return aside;
 }
 
+QStringList columnsOf(const QString& table) {
+  QStringList names;
+  for (const QVariantList& column : select("PRAGMA main.table_info(" + table + ")"))
+    names << column[1].toString();
+  return names;
+}
+
 using Rows = QMap<qlonglong, QVariantList>;
 
 // Reads from both ends, and so up to a damaged place from either side. A file of another version
 // may have fewer columns or more; new ones are added at the end.
 Rows earlierRows(const QString& table) {
-  const qsizetype columns = select("PRAGMA main.table_info(" + table + ")").size();
+  const qsizetype columns = columnsOf(table).size();
   Rows rows;
   for (const char* order : {"", " DESC"}) {
     for (QVariantList& row :
@@ -124,10 +131,7 @@ void takeOver(const QString& earlier) {
   write("PRAGMA writable_schema = OFF", {});
   transaction([&] {
     for (const auto& [table, rows] : tables) {
-      for (const QVariantList& row : rows) {
-        const QString marks = QStringList(row.size(), "?").join(',');
-        write("INSERT INTO " + table + " VALUES (" + marks + ")", row);
-      }
+      for (const QVariantList& row : rows) insert(table, row);
     }
     return true;
   });
@@ -146,7 +150,7 @@ void setUp() {
   if (!connection(error).isOpen()) {
     qInfo("数据库初始化错误: %s", qUtf8Printable(error.text));
     if (error.damaged) earlier = setAside(path);
-    // A file that is only busy, or of a newer version, is kept.
+    // A file that is only busy is kept.
     if (!QFile::exists(path) && !connection(error).isOpen()) {
       qInfo("数据库创建错误: %s", qUtf8Printable(error.text));
     }
@@ -161,6 +165,12 @@ QList<QVariantList> select(const QString& statement, const QVariantList& values)
 
 bool write(const QString& statement, const QVariantList& values) {
   return run(statement, values).has_value();
+}
+
+bool insert(const QString& table, const QVariantList& values) {
+  const QString columns = columnsOf(table).mid(0, values.size()).join(',');
+  const QString marks = QStringList(values.size(), "?").join(',');
+  return write("REPLACE INTO " + table + " (" + columns + ") VALUES (" + marks + ")", values);
 }
 
 bool transaction(const std::function<bool()>& writes) {

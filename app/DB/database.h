@@ -17,6 +17,9 @@ void setUp();
 // Values are bound to the statement's question marks. A null text equals nothing.
 QList<QVariantList> select(const QString& statement, const QVariantList& values = {});
 bool write(const QString& statement, const QVariantList& values);
+// Fills the table's first columns: a later version of the program may have added others. Takes the
+// place of a row with the same primary key.
+bool insert(const QString& table, const QVariantList& values);
 // Keeps all writes of the function if it returns true, and none otherwise.
 bool transaction(const std::function<bool()>& writes);
 

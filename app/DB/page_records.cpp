@@ -19,9 +19,8 @@ bool hasPageRecord(const QString& channel) {
 void savePageRecord(const RLMCMSData& record) {
   transaction([&] {
     return write("DELETE FROM RLMCMSData WHERE channel IS ?", {record.channel}) &&
-           write("INSERT INTO RLMCMSData VALUES (?, ?, ?, ?)",
-                 {record.channel, record.jsonData, qlonglong(record.updateTimeStamp),
-                  record.savedPage});
+           insert("RLMCMSData", {record.channel, record.jsonData, qlonglong(record.updateTimeStamp),
+                                 record.savedPage});
   });
 }
 

@@ -79,7 +79,11 @@ qsizetype NUVPlayLogItemModel::entryIn(const QList<NUVPlayLogItemModel>& history
     return !videoid.isEmpty() && entry.videoid == videoid;
   });
   if (ofVideo >= 0 || tp != 1 || showid.isEmpty()) return ofVideo;
-  return indexOf([this](const auto& entry) { return entry.showid == showid && entry.tp == 1; });
+  const qsizetype ofShow =
+      indexOf([this](const auto& entry) { return entry.showid == showid && entry.tp == 1; });
+  return ofShow >= 0 ? ofShow : indexOf([this](const auto& entry) {
+    return entry.tp == 1 && episodes.contains(entry.videoid);
+  });
 }
 
 int64_t NUVPlayLogItemModel::resumePoint() const {

@@ -45,6 +45,8 @@ struct NUVPlayLogItemModel {
   QString cg;
   int64_t playpercent = 0;
   QVariantMap playParam;
+  // Of the show that is playing. They keep their ids when a show gets a new one with its new name.
+  QStringList episodes;
 };
 
 // The service's answer with a user's history.

@@ -32,8 +32,7 @@ void assign(int64_t& member, const QVariant& value) { member = value.toLongLong(
 bool insert(NUVLocalPlayRecord record) {
   QVariantList values;
   forEachColumn(record, [&](const auto& member) { values.append(QVariant::fromValue(member)); });
-  const QString marks = QStringList(values.size(), "?").join(',');
-  return db::write("INSERT INTO NUVLocalPlayRecord VALUES (" + marks + ")", values);
+  return db::insert("NUVLocalPlayRecord", values);
 }
 
 QList<NUVLocalPlayRecord> newestRecords(int32_t count, const QString& condition,
@@ -151,8 +150,7 @@ NUVLocalFilePlayRecord NUVRealmFetcher::addOrUpdateLocalFilePlayWithTitle(
   const qlonglong time = now();
   db::transaction([&] {
     return db::write("DELETE FROM NUVLocalFilePlayRecord WHERE fileTitle IS ?", {title}) &&
-           db::write("INSERT INTO NUVLocalFilePlayRecord VALUES (?, ?, ?, 0)",
-                     {title, subtitlePath, time});
+           db::insert("NUVLocalFilePlayRecord", {title, subtitlePath, time, 0});
   });
   return {title, subtitlePath, time, 0};
 }
@@ -184,7 +182,7 @@ NUVFilmTrackRecord NUVRealmFetcher::tracksOfFilm(const QString& film) {
 }
 
 void NUVRealmFetcher::saveTracksOfFilm(const QString& film, const NUVFilmTrackRecord& tracks) {
-  db::write("INSERT OR REPLACE INTO NUVFilmTrackRecord VALUES (?, ?, ?, ?, ?, ?)",
-            {film, tracks.soundTrack, tracks.subtitleTrack, tracks.subtitlesOff,
-             qlonglong(tracks.subtitleOffsetTime), tracks.offeredSubtitles});
+  db::insert("NUVFilmTrackRecord",
+             {film, tracks.soundTrack, tracks.subtitleTrack, tracks.subtitlesOff,
+              qlonglong(tracks.subtitleOffsetTime), tracks.offeredSubtitles});
 }

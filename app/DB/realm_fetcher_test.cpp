@@ -116,7 +116,7 @@ TEST_F(Database, KeepsOnePageRecordForAChannel) {
   EXPECT_EQ(history(), "a;");
 }
 
-TEST_F(Database, ReplacesADamagedFileButKeepsANewerOne) {
+TEST_F(Database, ReplacesADamagedFileAndGoesOnInTheOneOfALaterVersion) {
   const QString path = NUVFileHelper::applicationSupportFileAppendingFilename("default.realm");
   ASSERT_TRUE(WriteWholeFile(path.toStdString(), std::string(5000, 'x')));
   // A thread has a connection of its own, like another run of the program.
@@ -125,13 +125,23 @@ TEST_F(Database, ReplacesADamagedFileButKeepsANewerOne) {
     add(item("a"));
     EXPECT_EQ(history(), "a;");
     db::write("PRAGMA user_version = 1000", {});
+    for (const char* table :
+         {"NUVLocalPlayRecord", "NUVLocalFilePlayRecord", "NUVFilmTrackRecord", "RLMCMSData"}) {
+      const QString later = "ALTER TABLE %1 ADD COLUMN later TEXT NOT NULL DEFAULT 'new'";
+      EXPECT_TRUE(db::write(later.arg(table), {}));
+    }
   }).join();
 
-  const QByteArray newer = file();
   fetcher.setup();
   add(item("b"));
-  EXPECT_EQ(history(), "");
-  EXPECT_EQ(file(), newer);
+  EXPECT_EQ(history(), "b;a;");
+  fetcher.addOrUpdateLocalFilePlayWithTitle("film", "a.ass");
+  EXPECT_EQ(fetcher.subtitlesPathForFileTitle("film"), "a.ass");
+  for (const int track : {3, 4}) fetcher.saveTracksOfFilm("film", {.soundTrack = track});
+  EXPECT_EQ(fetcher.tracksOfFilm("film").soundTrack, 4);
+  db::savePageRecord({"精选", "{}", 1, 1});
+  EXPECT_TRUE(db::hasPageRecord("精选"));
+  EXPECT_EQ(db::select("PRAGMA user_version")[0][0], 1000);
 }
 
 TEST_F(Database, TakesOverWhatCanBeReadOfAFileWithoutItsEndAndKeepsIt) {

@@ -1,14 +1,14 @@
 #include "common/films/name_text.h"
 
 #include <glib.h>
-#include <json/json.h>
 
 #include <memory>
-#include <sstream>
 #include <utility>
 
 namespace service {
 namespace {
+
+using Text = std::unique_ptr<char, decltype(&g_free)>;
 
 constexpr gunichar kFirstAccent = 0x300, kLastAccent = 0x36F;
 // Letters that Unicode doesn't take apart, and what people type for them.
@@ -22,6 +22,17 @@ bool isLeftOut(gunichar c) {
   return (c >= kFirstAccent && c <= kLastAccent) || c == '\'' || c == U'’';
 }
 
+constexpr gunichar kReplacement = 0xFFFD;
+
+// Of a text whose bad bytes are replaced. Nothing else looks like UTF-8 beyond ASCII.
+bool wasUtf8(const char* valid) {
+  for (; *valid; valid = g_utf8_next_char(valid)) {
+    const gunichar letter = g_utf8_get_char(valid);
+    if (letter > 0x7F && letter != kReplacement) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 bool isUtf8(std::string_view text) {
@@ -30,32 +41,30 @@ bool isUtf8(std::string_view text) {
 
 std::string validUtf8(const std::string& text) {
   if (isUtf8(text)) return text;
+  const auto size = static_cast<gssize>(text.size());
+  const auto from = [&](const char* encoding) {
+    return Text(g_convert(text.data(), size, "UTF-8", encoding, nullptr, nullptr, nullptr), g_free);
+  };
   // What Chinese archives unpack to. Hardly any other text is valid in it.
-  const std::unique_ptr<char, decltype(&g_free)> chinese(
-      g_convert(text.data(), static_cast<gssize>(text.size()), "UTF-8", "GB2312", nullptr, nullptr,
-                nullptr),
-      g_free);
-  if (chinese) return chinese.get();
-  // The ids of stored shows follow from what this makes of a name.
-  Json::Value replaced;
-  try {
-    std::istringstream(Json::valueToQuotedString(text.c_str())) >> replaced;
-    return replaced.asString();
-  } catch (const Json::Exception&) {
-    const std::unique_ptr<char, decltype(&g_free)> valid(
-        g_utf8_make_valid(text.data(), static_cast<gssize>(text.size())), g_free);
-    return valid.get();
-  }
+  if (const Text chinese = from("GB2312")) return chinese.get();
+  const Text valid(g_utf8_make_valid(text.data(), size), g_free);
+  if (wasUtf8(valid.get())) return valid.get();  // such as a long name that was cut in a letter
+  const Text western = from("WINDOWS-1252");
+  return western ? western.get() : valid.get();
+}
+
+std::string caseless(std::string_view text) {
+  if (!isUtf8(text)) return caseless(validUtf8(std::string(text)));
+  const Text cased(g_utf8_casefold(text.data(), static_cast<gssize>(text.size())), g_free);
+  const Text apart(g_utf8_normalize(cased.get(), -1, G_NORMALIZE_DEFAULT), g_free);
+  return apart ? apart.get() : "";
 }
 
 std::string folded(std::string_view text) {
-  if (!isUtf8(text)) return folded(validUtf8(std::string(text)));
-  using Text = std::unique_ptr<char, decltype(&g_free)>;
-  const Text cased(g_utf8_casefold(text.data(), static_cast<gssize>(text.size())), g_free);
-  const Text apart(g_utf8_normalize(cased.get(), -1, G_NORMALIZE_DEFAULT), g_free);
+  const std::string letters = caseless(text);
   std::string result;
   bool isBetweenWords = false;
-  for (const char* at = apart ? apart.get() : ""; *at; at = g_utf8_next_char(at)) {
+  for (const char* at = letters.c_str(); *at; at = g_utf8_next_char(at)) {
     gunichar letter = g_utf8_get_char(at);
     if (isLeftOut(letter)) continue;
     if (letter >= kFirstWide && letter <= kLastWide)

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "common/films/film_endings.h"
+#include "common/films/name_text.h"
 #include "common/films/names.h"
 
 namespace service {
@@ -14,13 +15,17 @@ namespace fs = std::filesystem;
 constexpr int kDeepestSubtitles = 2;  // "Subs/Film/2_English.srt"
 
 // Where it would lie beside its film, without its ending: "Subs/Film/2_English.srt" is that of
-// "Film" as well as "Film.en.srt".
+// "Film" as well as "Film.en.srt". Other systems don't tell "film" from "Film".
 std::string keyOf(const fs::path& path) {
   fs::path key;
   for (const fs::path& part : path.parent_path()) {
     if (!isSubtitleFolder(part)) key /= part;
   }
-  return key / path.stem();
+  return caseless((key / path.stem()).native());
+}
+
+std::string filmKey(const std::string& path) {
+  return caseless(fs::path(path).replace_extension().native());
 }
 
 // "Film-trailer" and "Extras/Cast", but not "Film 2".
@@ -54,7 +59,7 @@ void list(const fs::path& root, const fs::path& path, int depth, std::vector<std
 
 SubtitleFiles::SubtitleFiles(const std::vector<std::string>& films,
                              const std::vector<std::string>& subtitles) {
-  for (const std::string& path : films) mFilms.insert(fs::path(path).replace_extension().native());
+  for (const std::string& path : films) mFilms.insert(filmKey(path));
   for (const std::string& path : subtitles) mSubtitles.emplace(keyOf(path), path);
 }
 
@@ -83,7 +88,7 @@ bool SubtitleFiles::isOfAnotherFilm(const std::string& subtitle, const std::stri
 
 std::vector<SubtitleFile> SubtitleFiles::of(const std::string& film,
                                             const std::string& language) const {
-  const std::string stem = fs::path(film).replace_extension();
+  const std::string stem = filmKey(film);
   const bool isAlone = hasItsFolderAlone(stem);
   const std::string start = isAlone ? fs::path(stem).parent_path() / "" : fs::path(stem);
   std::vector<SubtitleFile> subtitles;

@@ -28,6 +28,7 @@ class SubtitleFiles {
   bool hasItsFolderAlone(const std::string& stem) const;
   bool isOfAnotherFilm(const std::string& subtitle, const std::string& film) const;
 
+  // Both without case.
   std::set<std::string> mFilms;                        // without their endings
   std::multimap<std::string, std::string> mSubtitles;  // by where they would lie beside their film
 };

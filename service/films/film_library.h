@@ -33,6 +33,7 @@ class FilmLibrary {
 
   // Follows the user's folder.
   std::shared_ptr<const Catalogue> catalogue() { return mCollection.catalogue(); }
+  void expectChanges() { mCollection.expectChanges(); }
 
   // The names of the video's films, one for each quality, the best first. That has the video's id.
   std::vector<std::string> filmNames(const Entry& entry) const;

@@ -40,6 +40,7 @@ class OwnCollection::Follower {
   }
 
   std::shared_ptr<const Catalogue> catalogue();
+  void expectChanges() { mExpectsChanges = true; }
   bool hangs();
   void follow();
   void stop();
@@ -73,6 +74,7 @@ class OwnCollection::Follower {
   Clock::time_point mPatienceEnds = Clock::now() + kPatienceWithoutList;  // while it is busy
   bool mIsSlow = false;  // the last look took longer than anybody waits
   std::atomic<Clock::time_point> mLastAnswer = Clock::now();  // of the drive
+  std::atomic<bool> mExpectsChanges = false;
   std::atomic<bool> mIsStopped = false;
   bool mHasEnded = false;
 };
@@ -139,7 +141,7 @@ bool OwnCollection::Follower::hasChanged() {
   // would have us look at each call.
   const auto age = fs::file_time_type::clock::now() - time;
   if (age > -kClockTick && age < kClockTick) mFolderTime = {};
-  return isOther || Clock::now() >= mLookAgainAt;
+  return mExpectsChanges.exchange(false) || isOther || Clock::now() >= mLookAgainAt;
 }
 
 void OwnCollection::Follower::look() {
@@ -228,6 +230,8 @@ OwnCollection::OwnCollection(const fs::path& folder, const fs::path& memory)
 OwnCollection::~OwnCollection() { mFollower->stop(); }
 
 std::shared_ptr<const Catalogue> OwnCollection::catalogue() { return mFollower->catalogue(); }
+
+void OwnCollection::expectChanges() { mFollower->expectChanges(); }
 
 bool OwnCollection::hangs() const { return mFollower->hangs(); }
 

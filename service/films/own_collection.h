@@ -19,6 +19,8 @@ class OwnCollection {
 
   // Waits for news of the folder, unless its drive is slow: then they come with a later call.
   std::shared_ptr<const Catalogue> catalogue();
+  // The next call looks into all folders. The others do so only after some seconds.
+  void expectChanges();
   // True while the drive has not answered for some seconds.
   bool hangs() const;
 

@@ -346,7 +346,13 @@ bool Shelves::isOneShow(const Folder& folder, Content& content) {
       content.shows.erase(named);
     }
   }
-  return content.shows.size() == 1;
+  if (content.shows.size() != 1) return false;
+  // "New" is no show, though "Fargo S01E01" lies there beside "Heat".
+  const auto& [key, show] = *content.shows.begin();
+  return folded(folder.name).find(key) != std::string::npos ||
+         std::ranges::all_of(content.films, [&](const OwnFile* film) {
+           return startsAlike(shownName(stemOf(*film)), show.first);
+         });
 }
 
 void Shelves::add(const Folder& folder, const std::string& called) {

@@ -45,6 +45,20 @@ std::optional<Entry> wantedEntry(const Question& question) {
   return episode.empty() ? first : Entry{first->title, episode.front()};
 }
 
+bool hasFile(const Entry& entry) {
+  std::error_code error;
+  return !entry.title.isOwn() || std::filesystem::exists(entry.video.file, error);
+}
+
+// A folder may have just been renamed, or have come back with its drive.
+std::optional<Entry> presentEntry(const Question& question) {
+  const auto entry = wantedEntry(question);
+  if (entry && hasFile(*entry)) return entry;
+  question.films.expectChanges();
+  question.heldCatalogue = nullptr;
+  return wantedEntry(question);
+}
+
 const char* languageOf(const Entry& entry) {
   if (entry.title.dubbed.empty()) return "default";
   return entry.isDubbed() ? kSecondLanguage : kFirstLanguage;
@@ -108,9 +122,7 @@ std::vector<std::shared_ptr<const Film>> filmsOf(FilmLibrary& library, const Ent
 
 // The catalogue that held it may be some seconds old.
 bool hasGone(FilmLibrary& library, const Entry& entry) {
-  std::error_code error;
-  return (entry.title.isOwn() && !std::filesystem::exists(entry.video.file, error)) ||
-         !library.catalogue()->find(entry.video.id);
+  return !hasFile(entry) || !library.catalogue()->find(entry.video.id);
 }
 
 Json::Value describeVideo(const Question& question, const Entry& entry) {
@@ -216,7 +228,7 @@ void addRights(const Question& question, const Entry& entry, Json::Value& data) 
 }  // namespace
 
 Answer playInfo(const Question& question) {
-  const auto entry = wantedEntry(question);
+  const auto entry = presentEntry(question);
   if (!entry) return refusal(kNoSuchVideo, kNoSuchVideoNote);
   if (const std::string& password = entry->title.password; !password.empty()) {
     const std::string given = question.parameter("password");

@@ -11,6 +11,7 @@
 #include "app/PlayCenter/cast_player/wireless_player.h"
 #include "app/PlayCenter/control_bar/control_bar.h"
 #include "app/PlayCenter/manager/play_codes.h"
+#include "app/PlayCenter/play_record/play_log_items.h"
 #include "app/PlayCenter/play_record/play_record_manage.h"
 #include "app/PlayCenter/video_tools/video_tool.h"
 #include "app/UserCenter/session/user_manager.h"
@@ -65,10 +66,8 @@ QVariantMap withRecordedEpisode(const QVariantMap& request, const WatchedFilm& w
 }
 
 // Of a show's play information, the episode that was watched last. Null when there is none.
-QString newestRecorded(const QVariant& episodes) {
-  QStringList vids;
-  for (const QVariant& episode : episodes.toList())
-    vids << MVHD_stringValueForKey(episode, "encodevid");
+QString newestRecorded(const QVariantMap& playInformation) {
+  const QStringList vids = listedVideos(playInformation);
   for (const NUVPlayLogItemModel& item : PlayRecordManage::sharedInstance()->playRecordItems()) {
     if (!item.videoid.isEmpty() && vids.contains(item.videoid)) return item.videoid;
   }
@@ -303,8 +302,7 @@ void PlayerManager::playOnline(const QVariantMap& request) {
 bool PlayerManager::goOnWithKnownEpisode() {
   const QVariantMap request = mPlayerModel.playParam;
   if (!namesShow(request) || recordOfShow(request)) return false;
-  const QString vid =
-      newestRecorded(MVHD_safeObjectForKey(mPlayer->upsInfo().value("videos"), "list"));
+  const QString vid = newestRecorded(mPlayer->upsInfo());
   if (vid.isNull()) return false;
   playOnline(withEpisode(request, vid));
   return true;

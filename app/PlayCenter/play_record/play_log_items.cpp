@@ -12,6 +12,14 @@ QString historyIdOf(const PlayerModel& model) {
   return model.upsMediaInfo.langDicByVid.contains(asked) ? asked : model.upsMediaInfo.encodeid;
 }
 
+QStringList listedVideos(const QVariantMap& playInformation) {
+  QStringList ids;
+  for (const QVariant& video :
+       MVHD_arrayValueForKey(playInformation.value("videos"), "list").toList())
+    ids << MVHD_stringValueForKey(video, "encodevid");
+  return ids;
+}
+
 NUVPlayLogItemModel initWithPlayModel(const PlayerModel& model, int64_t playTime) {
   const UpsMediaInfoModel& media = model.upsMediaInfo;
   NUVPlayLogItemModel item;
@@ -36,6 +44,7 @@ NUVPlayLogItemModel initWithPlayModel(const PlayerModel& model, int64_t playTime
   item.showKind = model.videoShowkind();
   item.lastUpdateTimestamp = QDateTime::currentSecsSinceEpoch();
   item.playParam = model.playParam;
+  if (item.albumid.isNull()) item.episodes = listedVideos(model.upsDic);
   return item;
 }
 

@@ -8,6 +8,9 @@ class PlayerModel;
 // and the id that was asked for leads to all of them.
 QString historyIdOf(const PlayerModel& model);
 
+// The ids in a play information's list: the episodes of a show, or the videos of an album.
+QStringList listedVideos(const QVariantMap& playInformation);
+
 // The history entry of the video now playing, at this second.
 NUVPlayLogItemModel initWithPlayModel(const PlayerModel& model, int64_t playTime);
 

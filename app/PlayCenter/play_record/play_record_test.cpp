@@ -51,6 +51,23 @@ TEST_F(History, HasOneEntryForEachVideoOrShow) {
   EXPECT_EQ(listed(), "a e2 b");
 }
 
+TEST_F(History, AShowHasOneEntryThoughItWasRenamedBetweenTwoEpisodes) {
+  const auto watchEpisode = [&](const char* vid, const char* show) {
+    PlayerModel model;
+    model.parseOnlineVideo(QString(R"({"show":{"encodeid":"%1","video_type":1},
+        "video":{"encodeid":"%2","title":"T","seconds":600},
+        "videos":{"list":[{"encodevid":"e1"},{"encodevid":"e2"}]}})")
+                               .arg(show, vid));
+    history->addPlayRecordWithPlayerModel(initWithPlayModel(model, 5));
+  };
+  watchEpisode("e1", "Journey");
+  watch("film", 5);
+  watchEpisode("e2", "Voyage");
+  EXPECT_EQ(listed(), "e2 film");
+  history->loadRecordHistoryFromLocal();
+  EXPECT_EQ(listed(), "e2 film");
+}
+
 TEST_F(History, ADeletedClipLeavesTheOthersOfItsShowAfterARestartToo) {
   for (const char* clip : {"clip1", "clip2"}) watch(clip, 5, "show", 2);
   history->delPlayRecord(0);
