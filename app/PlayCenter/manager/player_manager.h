@@ -64,8 +64,8 @@ class PlayerManager : public QObject,
   void fullScreen();
   void addPlayonlineRecord();
 
-  // Casts the loaded video: one of the service from its place, a file from its beginning.
-  // Nothing happens when it has no address that a renderer could fetch.
+  // Casts the video as soon as it plays: one of the service from its place, a file from its
+  // beginning. Nothing happens when it has no address that a renderer could fetch.
   void projCurrentVideo(const QVariantMap& deviceInfo);
   // Either back to the window, or on to the next video.
   void quitWirelessPlay(bool backToWindow);
@@ -166,6 +166,7 @@ class PlayerManager : public QObject,
     int64_t lastUpdateTime = 0;
     QString oldLanguage;  // the code and the quality before a switch
     QString oldquality;
+    QVariantMap chosenRenderer;  // before the first picture
   };
 
   struct LocalPlay {

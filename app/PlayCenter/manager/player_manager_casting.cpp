@@ -16,6 +16,11 @@
 MXCoreWirelessPlayer* PlayerManager::castPlayer() { return MXCoreWirelessPlayer::shardeInstance(); }
 
 void PlayerManager::projCurrentVideo(const QVariantMap& deviceInfo) {
+  // Before its first picture a film may have no address, and a file no length.
+  if (mPlayer && mPlayer->state() != kStateVideoPlaying) {
+    mPlay.chosenRenderer = deviceInfo;
+    return;
+  }
   double end = mPlayerModel.upsMediaInfo.duration;
   QString url;
   if (mPlayerModel.isOnlinePlayType()) {
@@ -48,16 +53,17 @@ void PlayerManager::projCurrentVideo(const QVariantMap& deviceInfo) {
 }
 
 void PlayerManager::recastIfCasting() {
+  // Until a switch has ended, the model names the old stream. The first picture leads here again.
+  if (mPlayer && mPlayer->state() != kStateVideoPlaying) return;
+  const QVariantMap chosen = std::exchange(mPlay.chosenRenderer, {});
+  if (!chosen.isEmpty()) return projCurrentVideo(chosen);
   if (!mPlayerModel.isWireless) return;
-  // Until its switch has ended, the model names the old stream. The first picture leads here again.
-  if (mPlayer && mPlayer->state() == kStateQualitySwitching) return;
   if (castPlayer()->playsUnfollowed() && mCastFilm == filmName()) return rejoinCast();
   projCurrentVideo(castPlayer()->currentPlayDeviceInfo());
 }
 
 // The window was closed, and the renderer has played on.
 void PlayerManager::rejoinCast() {
-  if (mPlayer->state() != kStateVideoPlaying) return;  // The first picture leads here again.
   castPlayer()->rejoin();
   updateDuration(castPlayer()->duration());
   updatePlayState(castPlayer()->isPausing() ? PlayState::Paused : PlayState::Playing);

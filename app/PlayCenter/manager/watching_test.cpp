@@ -90,6 +90,20 @@ class Watching : public testing::Test {
                                  [](auto& a) { return a.starts_with("SetAVTransportURI"); });
   }
 
+  // What it tells first counts only once it moves: it may be the place in the film before.
+  static bool playsOnTo(int second, support::ScriptedRenderer& tv) {
+    const auto asked = [&] {
+      return std::ranges::count(tv.actions(), "GetPositionInfo InstanceID=0");
+    };
+    for (const int each : {second - 1, second}) {
+      tv.set("RelTime", "0:00:" + std::to_string(each));
+      const auto before = asked();
+      if (!eventually([&] { return asked() > before + 1; })) return false;
+    }
+    return eventually(
+        [&] { return MXCoreWirelessPlayer::shardeInstance()->currentTime() == second; });
+  }
+
   void drop(const std::filesystem::path& file) {
     QMimeData data;
     data.setUrls({QUrl::fromLocalFile(file.c_str())});
@@ -368,6 +382,31 @@ TEST_P(ReopenedCast, GoesOnWhereTheRendererIs) {
   }
   manager.openNetFile({{"vid", kFilm}});
   EXPECT_TRUE(eventually([&] { return castsTo(tv) > before; })) << "another film follows the cast";
+}
+
+TEST_F(Watching, EachFileOfACastIsSentOnceAlsoWhenTheRendererIsChosenEarly) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  manager.openLocal({{"filepath", support::mediaFile({.seconds = 40}).c_str()}});
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(playsOnTo(20, tv));
+  EXPECT_EQ(castsTo(tv), 1);
+  manager.openLocal({{"filepath", support::mediaFile({.seconds = 30}).c_str()}});
+  ASSERT_TRUE(eventually([&] { return castsTo(tv) == 2; }));
+  ASSERT_TRUE(playsOnTo(10, tv));
+  EXPECT_EQ(castsTo(tv), 2);
+  cast->view()->stopButton->click();
+}
+
+TEST_F(Watching, AFilmChosenForARendererWhileItStillLoadsIsCast) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  manager.openNetFile({{"vid", kPlainFilm}});
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
+  cast->view()->stopButton->click();
 }
 
 TEST_F(Watching, ASwitchDuringACastSendsOnlyTheNewStream) {
