@@ -247,6 +247,7 @@ class PlayerManager : public QObject,
 
   // player_manager_commands.cpp
   void startRender(const QSizeF& videoSize);
+  void restoreVolume();
   // From 0 to 100. Without a saved one, the usual one is saved.
   static int savedVolume();
   // From 0 to 1, as the players take it.

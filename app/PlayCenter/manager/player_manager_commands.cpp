@@ -76,8 +76,14 @@ void PlayerManager::seekPlayer(int seconds) {
 void PlayerManager::volumeChange(int volume) {
   logCommand(__func__);
   if (mPlayerModel.isWireless) castPlayer()->setVolume(levelOf(volume));
-  if (mPlayer) mPlayer->setVolume(levelOf(volume));
   saveVolume(volume);
+  restoreVolume();
+}
+
+// Not a renderer's, which gets it as its cast begins: the viewer may have changed it there since.
+void PlayerManager::restoreVolume() {
+  const int volume = savedVolume();
+  if (mPlayer) mPlayer->setVolume(levelOf(volume));
   mControllerVC->updateVolume(volume);
 }
 
@@ -127,7 +133,7 @@ void PlayerManager::startRender(const QSizeF& videoSize) {
   updateOnlinePlayInfoFinish();
   if (const double speed = mControllerVC->currentPlaySpeed(); speed != 0 && speed != 1)
     mPlayer->setPlaybackSpeed(speed);
-  volumeChange(savedVolume());
+  restoreVolume();
   qInfo("startRender");
 }
 

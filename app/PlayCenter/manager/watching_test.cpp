@@ -366,12 +366,16 @@ TEST_P(ReopenedCast, GoesOnWhereTheRendererIs) {
   tv.set("RelTime", "0:00:20");
   ASSERT_TRUE(eventually([&] { return cast->currentTime() == 20; }));
 
-  const auto before = castsTo(tv);
+  // An address, or the volume, which the viewer may have changed there.
+  const auto settings = [&] {
+    return std::ranges::count_if(tv.actions(), [](auto& a) { return a.starts_with("Set"); });
+  };
+  const auto before = settings();
   openFilm();
   ASSERT_TRUE(eventually([&] { return bar->currentTime() == 20; }));
   tv.set("RelTime", "0:00:21");
   ASSERT_TRUE(eventually([&] { return bar->currentTime() == 21; }));
-  EXPECT_EQ(castsTo(tv), before);
+  EXPECT_EQ(settings(), before);
   EXPECT_TRUE(cast->view()->isVisible());
   tv.set("TransportState", "PAUSED_PLAYBACK");
   EXPECT_TRUE(eventually([&] { return bar->playState() == PlayState::Paused; }));
@@ -381,7 +385,7 @@ TEST_P(ReopenedCast, GoesOnWhereTheRendererIs) {
     EXPECT_EQ(PlayRecordManage::sharedInstance()->playlogItemWithVid(kPlainFilm)->point, 21);
   }
   manager.openNetFile({{"vid", kFilm}});
-  EXPECT_TRUE(eventually([&] { return castsTo(tv) > before; })) << "another film follows the cast";
+  EXPECT_TRUE(eventually([&] { return castsTo(tv) == 2; })) << "another film follows the cast";
 }
 
 TEST_F(Watching, EachFileOfACastIsSentOnceAlsoWhenTheRendererIsChosenEarly) {
