@@ -220,14 +220,15 @@ void PlayerManager::stopPlayer() {
     mPlayer->stop();
     writeEndRecord(MVHD_asLongLong(mControllerVC->currentTime()));
     unsetupPlayer();
-    if (mPlayerModel.isWireless) castPlayer()->stop();
-    addPlayonlineRecord();
-    mPlayOnlineRecordTimer.stop();
     mTidyTimer.start();
     if (mPlayerModel.isLocalPlayType()) mPlayedFile = mLocal.localPlayFilePath;
-    mPlay = {};
     qInfo("PlayerManager：%s", __func__);
   }
+  // A film that has ended here may still be cast.
+  if (mPlayerModel.isWireless) castPlayer()->stop();
+  addPlayonlineRecord();
+  mPlayOnlineRecordTimer.stop();
+  mPlay = {};
   mRootLayerVC->resetController();
 }
 

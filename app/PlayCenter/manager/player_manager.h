@@ -217,6 +217,7 @@ class PlayerManager : public QObject,
   // player_manager_casting.cpp
   static MXCoreWirelessPlayer* castPlayer();
   void recastIfCasting();
+  bool isCastUnseen() const;
   void rejoinCast();
   QString offerLocalFile() const;
   double getCurrentProjPlayTime() const;

@@ -63,6 +63,11 @@ void PlayerManager::recastIfCasting() {
 }
 
 // The window was closed, and the renderer has played on.
+bool PlayerManager::isCastUnseen() const {
+  return mPlayerModel.isWireless && !mPlayerWC->window()->isVisible() && mCastFilm == filmName() &&
+         castPlayer()->currentTime() > 0;
+}
+
 void PlayerManager::rejoinCast() {
   castPlayer()->rejoin();
   updateDuration(castPlayer()->duration());

@@ -151,9 +151,11 @@ void PlayerManager::updateTime(double time) {
 }
 
 void PlayerManager::addPlayonlineRecord() {
-  if (!mPlay.hasTime) return;
+  const bool isUnseen = isCastUnseen();
+  if (!mPlay.hasTime && !isUnseen) return;
   if (mPlayerModel.isOnlinePlayType()) {
-    mWatched.moveTo(initWithPlayModel(mPlayerModel, MVHD_asInt(mControllerVC->currentTime())));
+    const double time = isUnseen ? castPlayer()->currentTime() : mControllerVC->currentTime();
+    mWatched.moveTo(initWithPlayModel(mPlayerModel, MVHD_asInt(time)));
   }
   if (UserManager::sharedInstance()->is_login) mPlayOnlineRecordTimer.start();
 }

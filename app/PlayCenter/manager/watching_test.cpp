@@ -413,6 +413,25 @@ TEST_F(Watching, AFilmChosenForARendererWhileItStillLoadsIsCast) {
   cast->view()->stopButton->click();
 }
 
+TEST_F(Watching, AFilmWhoseWindowWasClosedKeepsThePlaceThatTheRendererReached) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  ASSERT_TRUE(open(kPlainFilm));
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
+  manager.playerWC()->window()->close();
+  ASSERT_TRUE(playsOnTo(20, tv));
+  manager.openNetFile({{"vid", kFilm}});
+  EXPECT_EQ(PlayRecordManage::sharedInstance()->playlogItemWithVid(kPlainFilm)->point, 20);
+  ASSERT_TRUE(eventually([&] { return castsTo(tv) == 2; }));
+  manager.playerWC()->window()->close();
+  ASSERT_TRUE(playsOnTo(30, tv));
+  tv.set("TransportState", "STOPPED");
+  ASSERT_TRUE(eventually([&] { return !cast->isPlaying(); }));
+  EXPECT_GE(startOf(kFilm), 29);
+}
+
 TEST_F(Watching, ASwitchDuringACastSendsOnlyTheNewStream) {
   support::ScriptedRenderer tv(network.ssdpPort());
   const auto addresses = [&] {
