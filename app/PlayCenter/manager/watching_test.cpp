@@ -1166,6 +1166,8 @@ TEST_F(Watching, TheNextOwnEpisodePlaysTheLanguageThatWasChosen) {
   const auto& episodes = catalogue->search("show").at(0).title.videos;
   ASSERT_TRUE(open(episodes.at(0).id.c_str()));
   manager.cbSwitchLang("日语");
+  manager.playerWC()->window()->close();
+  ASSERT_TRUE(open(episodes.at(0).id.c_str()));  // on another day
   for (const auto& [number, language, track] : {std::tuple(1, "法语", 0), {2, "日语", 1}}) {
     ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
     manager.cbPlayNext(false);
