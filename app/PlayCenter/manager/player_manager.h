@@ -217,6 +217,7 @@ class PlayerManager : public QObject,
   // player_manager_casting.cpp
   static MXCoreWirelessPlayer* castPlayer();
   void recastIfCasting();
+  QVariantMap chosenStream() const;
   bool isCastUnseen() const;
   void rejoinCast();
   QString offerLocalFile() const;
@@ -290,6 +291,7 @@ class PlayerManager : public QObject,
   std::stop_source mHashing;
   bool mCastHasEnded = false;
   QString mCastFilm;  // what the renderer got last
+  QVariantMap mCastStream;
   QString mLUCSessionID;
   QTimer mPlayOnlineRecordTimer;
   QTimer mTidyTimer;

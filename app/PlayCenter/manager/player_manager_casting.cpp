@@ -24,10 +24,9 @@ void PlayerManager::projCurrentVideo(const QVariantMap& deviceInfo) {
   double end = mPlayerModel.upsMediaInfo.duration;
   QString url;
   if (mPlayerModel.isOnlinePlayType()) {
-    const QVariantMap stream =
-        mPlayerModel.getProjVideoStream(mPlayerModel.currentQuality, mPlayerModel.currentLang());
-    url = MVHD_stringValueForKey(stream, "m3u8_url");
-    end = MVHD_floatValueForKey(stream, "milliseconds_video") / kMillisecondsPerSecond;
+    mCastStream = chosenStream();
+    url = MVHD_stringValueForKey(mCastStream, "m3u8_url");
+    end = MVHD_floatValueForKey(mCastStream, "milliseconds_video") / kMillisecondsPerSecond;
     // The local service answers only this machine.
     if (isThisMachine(QUrl(url).host())) url = castPlayer()->getHttpFileUrl(url);
   } else {
@@ -58,8 +57,16 @@ void PlayerManager::recastIfCasting() {
   const QVariantMap chosen = std::exchange(mPlay.chosenRenderer, {});
   if (!chosen.isEmpty()) return projCurrentVideo(chosen);
   if (!mPlayerModel.isWireless) return;
-  if (castPlayer()->playsUnfollowed() && mCastFilm == filmName()) return rejoinCast();
+  if (castPlayer()->playsUnfollowed()) {
+    if (mCastFilm == filmName()) return rejoinCast();
+  } else if (castPlayer()->isPlaying() && mCastStream == chosenStream()) {
+    return;  // a switch has failed
+  }
   projCurrentVideo(castPlayer()->currentPlayDeviceInfo());
+}
+
+QVariantMap PlayerManager::chosenStream() const {
+  return mPlayerModel.getProjVideoStream(mPlayerModel.currentQuality, mPlayerModel.currentLang());
 }
 
 // The window was closed, and the renderer has played on.

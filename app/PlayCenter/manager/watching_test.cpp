@@ -432,6 +432,22 @@ TEST_F(Watching, AFilmWhoseWindowWasClosedKeepsThePlaceThatTheRendererReached) {
   EXPECT_GE(startOf(kFilm), 29);
 }
 
+TEST_F(Watching, AFailedSwitchDuringACastLeavesTheRendererAlone) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  ASSERT_TRUE(open(kFilm));
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
+  service.script("/ups/get.json", {.status = 503});
+  bar->playerLangViewControllerDidSelected(1, "英语");
+  ASSERT_TRUE(eventually(
+      [&] { return bar->playMessageView->showtext() == "提醒您语种切换失败，请稍后重试"; }));
+  ASSERT_TRUE(playsOnTo(20, tv));
+  EXPECT_EQ(castsTo(tv), 1);
+  cast->view()->stopButton->click();
+}
+
 TEST_F(Watching, ASwitchDuringACastSendsOnlyTheNewStream) {
   support::ScriptedRenderer tv(network.ssdpPort());
   const auto addresses = [&] {
