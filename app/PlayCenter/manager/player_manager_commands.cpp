@@ -109,6 +109,7 @@ void PlayerManager::switchLang(const QString& name) {
   if (mPlayerModel.offersFilmSound()) return follow(mTracks.chooseSound(name));
   if (const QString code = VideoLangTool::sharedInstance()->langCodeForLang(name); !code.isNull()) {
     mPlay.oldLanguage = mPlayer->langcode();
+    mPlayerModel.wantedLang = code;
     mPlayer->setLangcode(code);
   }
   if (mPlayer) prasePlaylist(playInformation());

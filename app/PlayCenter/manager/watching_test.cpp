@@ -725,6 +725,26 @@ TEST_F(Watching, ASeriesInItsSecondLanguageGoesOnWithTheNextEpisodeInThatLanguag
   EXPECT_EQ(PlayRecordManage::sharedInstance()->playRecordItems().at(0).showSeq, 4);
 }
 
+TEST_F(Watching, ALanguageThatOneEpisodeLacksIsPlayedAgainInTheNext) {
+  const auto knowsNext = [&] { return list->nextVideoParam().has_value(); };
+  ASSERT_TRUE(open(episode(kDubbedShow, 2)));
+  QVariantMap answer = manager.player()->upsInfo();
+  QVariantMap languages = answer["dvd"].toMap();
+  languages["audiolang"] = languages["audiolang"].toList().first(1);
+  answer["dvd"] = languages;
+  ASSERT_TRUE(open(episode(kDubbedShow, 1)));
+  bar->playerLangViewControllerDidSelected(1, "英语");
+  ASSERT_TRUE(plays(inEnglish(episodeId(kDubbedShow, 1)).c_str()));
+  ASSERT_TRUE(eventually(knowsNext));
+  service.script("/ups/get.json",
+                 {.body = toString(QVariantMap{{"data", answer}}).toStdString(), .times = 1});
+  bar->nextBtnClick();
+  ASSERT_TRUE(plays(episode(kDubbedShow, 2)));
+  ASSERT_TRUE(eventually(knowsNext));
+  bar->nextBtnClick();
+  EXPECT_TRUE(plays(inEnglish(episodeId(kDubbedShow, 3)).c_str()));
+}
+
 TEST_F(Watching, AnEpisodeThatIsAddedWhileTheLastOnePlaysFollowsIt) {
   create_directory(ownFilms / "Show");
   const auto add = [&](const char* name) {
