@@ -180,7 +180,7 @@ void MXCoreMultiScreevIzudirInternal::wirelessPlayerStopEvent() {
   if (std::exchange(mCast.state, kStopped) == kStopped) return;
   mCast.airPlaying = false;
   const bool isAtEnd =
-      !lastProjVid.isEmpty() && std::round(mCast.position) >= std::round(mCast.total) - kEndMargin;
+      mCast.total > 0 && std::round(mCast.position) >= std::round(mCast.total) - kEndMargin;
   const bool isLive = projPage == "liveplayer";
   if (isAtEnd && isLive) mCast.position = 0;
   if (!isAtEnd || isLive) return sendError(MXCoreWirelessPlayerDelegate::kStoppedEarly);

@@ -95,7 +95,7 @@ class Cast : public testing::Test {
   }
   void cast(const ScriptedRenderer& renderer, double start = 0, const QString& film = "1?a&b") {
     const QVariantMap device{{"type", "dlna"}, {"uuid", renderer.udn().c_str()}, {"name", "TV"}};
-    player.playWithUrl("http://films/" + film, device, {{"videoId", "v1"}}, start, 100, nullptr);
+    player.playWithUrl("http://films/" + film, device, {{"videoId", id}}, start, 100, nullptr);
   }
   void poll() { engine.positionTimer.setInterval(50ms); }
   // Until the renderer has been heard to play there.
@@ -129,6 +129,7 @@ class Cast : public testing::Test {
   MXCoreWirelessPlayer player;
   Listener listener;
   std::chrono::seconds skipped{0};
+  QString id = "v1";
 };
 
 const struct Course {
@@ -171,6 +172,13 @@ const struct Course {
      "prepare start", Overlay::kFailed, "req req_succ succ succ_ex succ_play"},
     {"StopsAtTheEnd",
      [](Cast& t) {
+       t.playAt(95);
+       t.tv.set("TransportState", "STOPPED");
+     },
+     "prepare start end", Overlay::kCasting, "req req_succ succ succ_ex succ_play"},
+    {"StopsAtTheEndOfAFile",
+     [](Cast& t) {
+       t.id = "";
        t.playAt(95);
        t.tv.set("TransportState", "STOPPED");
      },

@@ -154,6 +154,10 @@ void ControllerBarViewController::speedViewControllerDidSelected(NUVPlaySpeedVie
 
 void ControllerBarViewController::langBtnClick() {
   logAction(__func__);
+  // A renderer gets the whole film, and takes the sound that it likes.
+  if (playControllerDelegate && playControllerDelegate->cbPlayerModel()->offersFilmSound() &&
+      refusesWhileCasting("亲～投屏不支持切换音轨"))
+    return;
   auto languages = std::make_unique<NUVPlayerLangViewController>(mVideo.langArrary);
   languages->delegate = this;
   languages->currentLang = mVideo.currentLang;

@@ -219,14 +219,15 @@ void PlayerManager::stopPlayer() {
     mPlayer->stop();
     writeEndRecord(MVHD_asLongLong(mControllerVC->currentTime()));
     unsetupPlayer();
-    if (mPlayerModel.isWireless) castPlayer()->stop();
-    addPlayonlineRecord();
-    mPlayOnlineRecordTimer.stop();
     mTidyTimer.start();
     if (mPlayerModel.isLocalPlayType()) mPlayedFile = mLocal.localPlayFilePath;
-    mPlay = {};
     qInfo("PlayerManager：%s", __func__);
   }
+  // A film that has ended here may still be cast.
+  if (mPlayerModel.isWireless) castPlayer()->stop();
+  addPlayonlineRecord();
+  mPlayOnlineRecordTimer.stop();
+  mPlay = {};
   mRootLayerVC->resetController();
 }
 
@@ -250,7 +251,7 @@ bool PlayerManager::showPlayWindow() {
 
 void PlayerManager::playVideoWithParam(const QVariantMap& request) {
   QVariantMap param = request;
-  MVHD_setObject(param, mPlayerModel.playParam.value("lang"), "lang");
+  MVHD_setObject(param, languageForNext(), "lang");
   passOnTracks(param);
   openByDataSource(param);
 }
@@ -283,6 +284,7 @@ void PlayerManager::playOnline(const QVariantMap& request) {
   const QVariantMap param = playParamOf(request, mWatched.place());
   beginPlay(PlayType::Online, request);
   MVHD_setObject(mPlayerModel.playParam, param.value("lang"), "lang");
+  mPlayerModel.wantedLang = langcodeOf(param);
   // Until the service tells it.
   mTitleVC->setTitleText(record ? record->videoTitle : MVHD_stringValueForKey(request, "title"));
   if (const QString source = MVHD_stringValueForKey(request, kVvSource); !source.isEmpty())
@@ -394,15 +396,21 @@ void PlayerManager::cbRestartPlayer(const QString& quality) {
   openNetFile(requestAgain(play_sources::kUserLogin));
 }
 
-// In the language of the present play.
+// The present one, unless the film lacks the one that the viewer wanted.
+QString PlayerManager::languageForNext() const {
+  const QString& wanted = mPlayerModel.wantedLang;
+  if (!wanted.isEmpty() && !mPlayerModel.upsMediaInfo.langCodeDic.values().contains(wanted))
+    return wanted;
+  const QString playing = MVHD_stringValueForKey(mPlayerModel.playParam, "lang");
+  return VideoLangTool::sharedInstance()->langCodeForLang(playing);
+}
+
 std::optional<QVariantMap> PlayerManager::nextRequest(bool automatic) const {
   std::optional<QVariantMap> next = mPlayerMediaListVC->nextVideoParam();
   if (!next) return next;
   MVHD_setObject(*next, automatic ? automaticSourceOf(*next) : play_sources::kNextButton,
                  kVvSource);
-  if (const QString lang = MVHD_stringValueForKey(mPlayerModel.playParam, "lang"); !lang.isNull()) {
-    MVHD_safeSetObject(*next, VideoLangTool::sharedInstance()->langCodeForLang(lang), "lang");
-  }
+  MVHD_setObject(*next, languageForNext(), "lang");
   passOnTracks(*next);
   return next;
 }

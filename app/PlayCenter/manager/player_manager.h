@@ -64,8 +64,8 @@ class PlayerManager : public QObject,
   void fullScreen();
   void addPlayonlineRecord();
 
-  // Casts the loaded video: one of the service from its place, a file from its beginning.
-  // Nothing happens when it has no address that a renderer could fetch.
+  // Casts the video as soon as it plays: one of the service from its place, a file from its
+  // beginning. Nothing happens when it has no address that a renderer could fetch.
   void projCurrentVideo(const QVariantMap& deviceInfo);
   // Either back to the window, or on to the next video.
   void quitWirelessPlay(bool backToWindow);
@@ -166,6 +166,7 @@ class PlayerManager : public QObject,
     int64_t lastUpdateTime = 0;
     QString oldLanguage;  // the code and the quality before a switch
     QString oldquality;
+    QVariantMap chosenRenderer;  // before the first picture
   };
 
   struct LocalPlay {
@@ -188,6 +189,7 @@ class PlayerManager : public QObject,
   void updatePlayListView(const QString& pageSource);
   void openByDataSource(const QVariantMap& request);
   QVariantMap requestAgain(const char* source) const;
+  QString languageForNext() const;
   std::optional<QVariantMap> nextRequest(bool automatic) const;
   void prepareNext();
   void followEnd(double secondsLeft);
@@ -216,6 +218,8 @@ class PlayerManager : public QObject,
   // player_manager_casting.cpp
   static MXCoreWirelessPlayer* castPlayer();
   void recastIfCasting();
+  QVariantMap chosenStream() const;
+  bool isCastUnseen() const;
   void rejoinCast();
   QString offerLocalFile() const;
   double getCurrentProjPlayTime() const;
@@ -246,6 +250,7 @@ class PlayerManager : public QObject,
 
   // player_manager_commands.cpp
   void startRender(const QSizeF& videoSize);
+  void restoreVolume();
   // From 0 to 100. Without a saved one, the usual one is saved.
   static int savedVolume();
   // From 0 to 1, as the players take it.
@@ -287,6 +292,7 @@ class PlayerManager : public QObject,
   std::stop_source mHashing;
   bool mCastHasEnded = false;
   QString mCastFilm;  // what the renderer got last
+  QVariantMap mCastStream;
   QString mLUCSessionID;
   QTimer mPlayOnlineRecordTimer;
   QTimer mTidyTimer;

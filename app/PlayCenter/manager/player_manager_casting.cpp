@@ -16,13 +16,17 @@
 MXCoreWirelessPlayer* PlayerManager::castPlayer() { return MXCoreWirelessPlayer::shardeInstance(); }
 
 void PlayerManager::projCurrentVideo(const QVariantMap& deviceInfo) {
+  // Before its first picture a film may have no address, and a file no length.
+  if (mPlayer && mPlayer->state() != kStateVideoPlaying) {
+    mPlay.chosenRenderer = deviceInfo;
+    return;
+  }
   double end = mPlayerModel.upsMediaInfo.duration;
   QString url;
   if (mPlayerModel.isOnlinePlayType()) {
-    const QVariantMap stream =
-        mPlayerModel.getProjVideoStream(mPlayerModel.currentQuality, mPlayerModel.currentLang());
-    url = MVHD_stringValueForKey(stream, "m3u8_url");
-    end = MVHD_floatValueForKey(stream, "milliseconds_video") / kMillisecondsPerSecond;
+    mCastStream = chosenStream();
+    url = MVHD_stringValueForKey(mCastStream, "m3u8_url");
+    end = MVHD_floatValueForKey(mCastStream, "milliseconds_video") / kMillisecondsPerSecond;
     // The local service answers only this machine.
     if (isThisMachine(QUrl(url).host())) url = castPlayer()->getHttpFileUrl(url);
   } else {
@@ -48,16 +52,30 @@ void PlayerManager::projCurrentVideo(const QVariantMap& deviceInfo) {
 }
 
 void PlayerManager::recastIfCasting() {
+  // Until a switch has ended, the model names the old stream. The first picture leads here again.
+  if (mPlayer && mPlayer->state() != kStateVideoPlaying) return;
+  const QVariantMap chosen = std::exchange(mPlay.chosenRenderer, {});
+  if (!chosen.isEmpty()) return projCurrentVideo(chosen);
   if (!mPlayerModel.isWireless) return;
-  // Until its switch has ended, the model names the old stream. The first picture leads here again.
-  if (mPlayer && mPlayer->state() == kStateQualitySwitching) return;
-  if (castPlayer()->playsUnfollowed() && mCastFilm == filmName()) return rejoinCast();
+  if (castPlayer()->playsUnfollowed()) {
+    if (mCastFilm == filmName()) return rejoinCast();
+  } else if (castPlayer()->isPlaying() && mCastStream == chosenStream()) {
+    return;  // a switch has failed
+  }
   projCurrentVideo(castPlayer()->currentPlayDeviceInfo());
 }
 
+QVariantMap PlayerManager::chosenStream() const {
+  return mPlayerModel.getProjVideoStream(mPlayerModel.currentQuality, mPlayerModel.currentLang());
+}
+
 // The window was closed, and the renderer has played on.
+bool PlayerManager::isCastUnseen() const {
+  return mPlayerModel.isWireless && !mPlayerWC->window()->isVisible() && mCastFilm == filmName() &&
+         castPlayer()->currentTime() > 0;
+}
+
 void PlayerManager::rejoinCast() {
-  if (mPlayer->state() != kStateVideoPlaying) return;  // The first picture leads here again.
   castPlayer()->rejoin();
   updateDuration(castPlayer()->duration());
   updatePlayState(castPlayer()->isPausing() ? PlayState::Paused : PlayState::Playing);

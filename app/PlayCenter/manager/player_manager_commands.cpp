@@ -76,8 +76,14 @@ void PlayerManager::seekPlayer(int seconds) {
 void PlayerManager::volumeChange(int volume) {
   logCommand(__func__);
   if (mPlayerModel.isWireless) castPlayer()->setVolume(levelOf(volume));
-  if (mPlayer) mPlayer->setVolume(levelOf(volume));
   saveVolume(volume);
+  restoreVolume();
+}
+
+// Not a renderer's, which gets it as its cast begins: the viewer may have changed it there since.
+void PlayerManager::restoreVolume() {
+  const int volume = savedVolume();
+  if (mPlayer) mPlayer->setVolume(levelOf(volume));
   mControllerVC->updateVolume(volume);
 }
 
@@ -103,6 +109,7 @@ void PlayerManager::switchLang(const QString& name) {
   if (mPlayerModel.offersFilmSound()) return follow(mTracks.chooseSound(name));
   if (const QString code = VideoLangTool::sharedInstance()->langCodeForLang(name); !code.isNull()) {
     mPlay.oldLanguage = mPlayer->langcode();
+    mPlayerModel.wantedLang = code;
     mPlayer->setLangcode(code);
   }
   if (mPlayer) prasePlaylist(playInformation());
@@ -127,7 +134,7 @@ void PlayerManager::startRender(const QSizeF& videoSize) {
   updateOnlinePlayInfoFinish();
   if (const double speed = mControllerVC->currentPlaySpeed(); speed != 0 && speed != 1)
     mPlayer->setPlaybackSpeed(speed);
-  volumeChange(savedVolume());
+  restoreVolume();
   qInfo("startRender");
 }
 
@@ -145,9 +152,11 @@ void PlayerManager::updateTime(double time) {
 }
 
 void PlayerManager::addPlayonlineRecord() {
-  if (!mPlay.hasTime) return;
+  const bool isUnseen = isCastUnseen();
+  if (!mPlay.hasTime && !isUnseen) return;
   if (mPlayerModel.isOnlinePlayType()) {
-    mWatched.moveTo(initWithPlayModel(mPlayerModel, MVHD_asInt(mControllerVC->currentTime())));
+    const double time = isUnseen ? castPlayer()->currentTime() : mControllerVC->currentTime();
+    mWatched.moveTo(initWithPlayModel(mPlayerModel, MVHD_asInt(time)));
   }
   if (UserManager::sharedInstance()->is_login) mPlayOnlineRecordTimer.start();
 }

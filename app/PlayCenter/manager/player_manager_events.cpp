@@ -158,7 +158,7 @@ void PlayerManager::featureDidStart() {
 
 void PlayerManager::switchDidFinish(const QVariantMap& userInfo) {
   const bool succeeded = MVHD_boolValueForKey(userInfo, "succeed");
-  if (succeeded) volumeChange(savedVolume());
+  if (succeeded) restoreVolume();
   if (const QString quality = MVHD_stringValueForKey(userInfo, "quality"); !quality.isNull()) {
     succeeded ? qualitySwitchEnd(quality) : qualitySwitchFailed(mPlay.oldquality);
   }

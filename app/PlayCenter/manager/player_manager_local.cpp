@@ -108,7 +108,6 @@ void PlayerManager::openLocal(const QVariantMap& request) {
   logPlay(
       "=>PlayerManager playitem:" +
       QStringList{UrlEncode::encodeString(toString(item)), versions(), toString(extra)}.join(','));
-  recastIfCasting();
 }
 
 // While a film plays, the disk and the processor are its own.

@@ -90,6 +90,20 @@ class Watching : public testing::Test {
                                  [](auto& a) { return a.starts_with("SetAVTransportURI"); });
   }
 
+  // What it tells first counts only once it moves: it may be the place in the film before.
+  static bool playsOnTo(int second, support::ScriptedRenderer& tv) {
+    const auto asked = [&] {
+      return std::ranges::count(tv.actions(), "GetPositionInfo InstanceID=0");
+    };
+    for (const int each : {second - 1, second}) {
+      tv.set("RelTime", "0:00:" + std::to_string(each));
+      const auto before = asked();
+      if (!eventually([&] { return asked() > before + 1; })) return false;
+    }
+    return eventually(
+        [&] { return MXCoreWirelessPlayer::shardeInstance()->currentTime() == second; });
+  }
+
   void drop(const std::filesystem::path& file) {
     QMimeData data;
     data.setUrls({QUrl::fromLocalFile(file.c_str())});
@@ -352,12 +366,16 @@ TEST_P(ReopenedCast, GoesOnWhereTheRendererIs) {
   tv.set("RelTime", "0:00:20");
   ASSERT_TRUE(eventually([&] { return cast->currentTime() == 20; }));
 
-  const auto before = castsTo(tv);
+  // An address, or the volume, which the viewer may have changed there.
+  const auto settings = [&] {
+    return std::ranges::count_if(tv.actions(), [](auto& a) { return a.starts_with("Set"); });
+  };
+  const auto before = settings();
   openFilm();
   ASSERT_TRUE(eventually([&] { return bar->currentTime() == 20; }));
   tv.set("RelTime", "0:00:21");
   ASSERT_TRUE(eventually([&] { return bar->currentTime() == 21; }));
-  EXPECT_EQ(castsTo(tv), before);
+  EXPECT_EQ(settings(), before);
   EXPECT_TRUE(cast->view()->isVisible());
   tv.set("TransportState", "PAUSED_PLAYBACK");
   EXPECT_TRUE(eventually([&] { return bar->playState() == PlayState::Paused; }));
@@ -367,7 +385,67 @@ TEST_P(ReopenedCast, GoesOnWhereTheRendererIs) {
     EXPECT_EQ(PlayRecordManage::sharedInstance()->playlogItemWithVid(kPlainFilm)->point, 21);
   }
   manager.openNetFile({{"vid", kFilm}});
-  EXPECT_TRUE(eventually([&] { return castsTo(tv) > before; })) << "another film follows the cast";
+  EXPECT_TRUE(eventually([&] { return castsTo(tv) == 2; })) << "another film follows the cast";
+}
+
+TEST_F(Watching, EachFileOfACastIsSentOnceAlsoWhenTheRendererIsChosenEarly) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  manager.openLocal({{"filepath", support::mediaFile({.seconds = 40}).c_str()}});
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(playsOnTo(20, tv));
+  EXPECT_EQ(castsTo(tv), 1);
+  manager.openLocal({{"filepath", support::mediaFile({.seconds = 30}).c_str()}});
+  ASSERT_TRUE(eventually([&] { return castsTo(tv) == 2; }));
+  ASSERT_TRUE(playsOnTo(10, tv));
+  EXPECT_EQ(castsTo(tv), 2);
+  cast->view()->stopButton->click();
+}
+
+TEST_F(Watching, AFilmChosenForARendererWhileItStillLoadsIsCast) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  manager.openNetFile({{"vid", kPlainFilm}});
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
+  cast->view()->stopButton->click();
+}
+
+TEST_F(Watching, AFilmWhoseWindowWasClosedKeepsThePlaceThatTheRendererReached) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  ASSERT_TRUE(open(kPlainFilm));
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
+  manager.playerWC()->window()->close();
+  ASSERT_TRUE(playsOnTo(20, tv));
+  manager.openNetFile({{"vid", kFilm}});
+  EXPECT_EQ(PlayRecordManage::sharedInstance()->playlogItemWithVid(kPlainFilm)->point, 20);
+  ASSERT_TRUE(eventually([&] { return castsTo(tv) == 2; }));
+  manager.playerWC()->window()->close();
+  ASSERT_TRUE(playsOnTo(30, tv));
+  tv.set("TransportState", "STOPPED");
+  ASSERT_TRUE(eventually([&] { return !cast->isPlaying(); }));
+  EXPECT_GE(startOf(kFilm), 29);
+}
+
+TEST_F(Watching, AFailedSwitchDuringACastLeavesTheRendererAlone) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  ASSERT_TRUE(open(kFilm));
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
+  service.script("/ups/get.json", {.status = 503});
+  bar->playerLangViewControllerDidSelected(1, "英语");
+  ASSERT_TRUE(eventually(
+      [&] { return bar->playMessageView->showtext() == "提醒您语种切换失败，请稍后重试"; }));
+  ASSERT_TRUE(playsOnTo(20, tv));
+  EXPECT_EQ(castsTo(tv), 1);
+  cast->view()->stopButton->click();
 }
 
 TEST_F(Watching, ASwitchDuringACastSendsOnlyTheNewStream) {
@@ -646,6 +724,26 @@ TEST_F(Watching, ASeriesInItsSecondLanguageGoesOnWithTheNextEpisodeInThatLanguag
   ASSERT_TRUE(playsInEnglish(4));
   EXPECT_EQ(list->currentIndex(), 3);
   EXPECT_EQ(PlayRecordManage::sharedInstance()->playRecordItems().at(0).showSeq, 4);
+}
+
+TEST_F(Watching, ALanguageThatOneEpisodeLacksIsPlayedAgainInTheNext) {
+  const auto knowsNext = [&] { return list->nextVideoParam().has_value(); };
+  ASSERT_TRUE(open(episode(kDubbedShow, 2)));
+  QVariantMap answer = manager.player()->upsInfo();
+  QVariantMap languages = answer["dvd"].toMap();
+  languages["audiolang"] = languages["audiolang"].toList().first(1);
+  answer["dvd"] = languages;
+  ASSERT_TRUE(open(episode(kDubbedShow, 1)));
+  bar->playerLangViewControllerDidSelected(1, "英语");
+  ASSERT_TRUE(plays(inEnglish(episodeId(kDubbedShow, 1)).c_str()));
+  ASSERT_TRUE(eventually(knowsNext));
+  service.script("/ups/get.json",
+                 {.body = toString(QVariantMap{{"data", answer}}).toStdString(), .times = 1});
+  bar->nextBtnClick();
+  ASSERT_TRUE(plays(episode(kDubbedShow, 2)));
+  ASSERT_TRUE(eventually(knowsNext));
+  bar->nextBtnClick();
+  EXPECT_TRUE(plays(inEnglish(episodeId(kDubbedShow, 3)).c_str()));
 }
 
 TEST_F(Watching, AnEpisodeThatIsAddedWhileTheLastOnePlaysFollowsIt) {
@@ -1105,6 +1203,8 @@ TEST_F(Watching, TheNextOwnEpisodePlaysTheLanguageThatWasChosen) {
   const auto& episodes = catalogue->search("show").at(0).title.videos;
   ASSERT_TRUE(open(episodes.at(0).id.c_str()));
   manager.cbSwitchLang("日语");
+  manager.playerWC()->window()->close();
+  ASSERT_TRUE(open(episodes.at(0).id.c_str()));  // on another day
   for (const auto& [number, language, track] : {std::tuple(1, "法语", 0), {2, "日语", 1}}) {
     ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
     manager.cbPlayNext(false);

@@ -68,6 +68,7 @@ class PlayerModel {
   UpsMediaInfoModel upsMediaInfo;
   std::vector<FilmTrack> tracks;  // inside the file that plays
   QString currentQuality;
+  QString wantedLang;       // a code, which the film may lack
   bool isWireless = false;  // cast to another device
 
  private:

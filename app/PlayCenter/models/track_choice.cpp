@@ -44,6 +44,7 @@ void TrackChoice::offer(const QList<OfferedSubtitle>& outside) {
 auto TrackChoice::recall(const NUVFilmTrackRecord& remembered, const QString& file) -> Orders {
   mRecord = remembered;
   if (mPassedOn.contains(kSubtitlesOff)) mRecord.subtitlesOff = mPassedOn[kSubtitlesOff].toInt();
+  if (mRecord.subtitlesOff) mPassedOn[kSubtitlesOff] = 1;
   Orders orders;
   const OfferedSubtitle wanted = wantedSubtitles();
   // Those inside the film are shown once it plays.
@@ -68,6 +69,7 @@ auto TrackChoice::offer(const std::vector<FilmTrack>& inside, bool withSound) ->
   });
   if (withSound && playing != inside.end()) {
     mSound = playing->number;
+    if (mRecord.soundTrack == mSound && !mPassedOn.contains(kFilmSound)) passOnSound(*playing);
     if (const FilmTrack* wanted = wantedSound(); wanted && wanted->number != mSound)
       orders = playSound(*wanted);
   }
@@ -172,9 +174,13 @@ void TrackChoice::note(const OfferedSubtitle& subtitles) {
 
 auto TrackChoice::playSound(const FilmTrack& track) -> Orders {
   mRecord.soundTrack = mSound = track.number;
+  passOnSound(track);
+  return {.sound = track.number, .toBeSaved = true};
+}
+
+void TrackChoice::passOnSound(const FilmTrack& track) {
   mPassedOn[kFilmSound] = QStringList{trackName(mInside, track.kind, track.number),
                                       QString::fromStdString(track.language)};
-  return {.sound = track.number, .toBeSaved = true};
 }
 
 // While they are switched off, they need not be read.

@@ -60,9 +60,10 @@ class TrackChoice {
   const FilmTrack* wantedSound() const;
   void note(const OfferedSubtitle& subtitles);
   Orders playSound(const FilmTrack& track);
+  void passOnSound(const FilmTrack& track);
   Orders showTrack(int track);
 
-  QVariantMap mPassedOn;  // the request's keys, of this episode or the one before
+  QVariantMap mPassedOn;  // the request's keys: chosen or remembered in this episode, or before
   NUVFilmTrackRecord mRecord;
   QList<OfferedSubtitle> mOutside;
   std::vector<FilmTrack> mInside;

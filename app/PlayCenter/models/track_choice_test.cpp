@@ -135,6 +135,17 @@ TEST(TrackChoice, WhatTheViewerChoosesIsKeptAndPassedOn) {
   EXPECT_EQ(choice.subtitleName(), "b.ass");
 }
 
+TEST(TrackChoice, WhatIsRememberedOfAnEpisodeHoldsForTheNext) {
+  TrackChoice choice;
+  choice.recall({.soundTrack = 1, .subtitleTrack = 0, .subtitlesOff = 1});
+  choice.offer(kInside, true);
+  QVariantMap next;
+  choice.passOn(next);
+  EXPECT_EQ(next[kFilmSound], QVariant(QStringList{"日语", "jpn"}));
+  EXPECT_EQ(next[kFilmSubtitles], QVariant(QStringList{"法语", "fre"}));
+  EXPECT_EQ(next[kSubtitlesOff], 1);
+}
+
 TEST(TrackChoice, AFileOfTheViewersOwnYieldsOnlyToWhatWasChosenInsideTheFilm) {
   TrackChoice choice;
   choice.offer(kOutside);
