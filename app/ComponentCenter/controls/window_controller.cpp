@@ -34,7 +34,8 @@ class Dialog : public QDialog {
   }
   void keyPressEvent(QKeyEvent* event) override {
     const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-    if (!isReturn || !mKeyboard.click()) QDialog::keyPressEvent(event);
+    if (isReturn && (event->isAutoRepeat() || mKeyboard.click())) return;
+    QDialog::keyPressEvent(event);
   }
 
  private:
