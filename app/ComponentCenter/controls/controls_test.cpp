@@ -1,5 +1,6 @@
 #include <QDialog>
 #include <QElapsedTimer>
+#include <QScreen>
 
 #include "app/ComponentCenter/controls/alert.h"
 #include "app/ComponentCenter/controls/buttons.h"
@@ -389,6 +390,15 @@ TEST(KeyboardWalk, GoesInTheOrderOfReadingAndClicks) {
   EXPECT_EQ(rings(), 1);
   delete buttons.takeFirst();
   EXPECT_EQ(rings(), 0);
+}
+
+TEST(WindowController, FitsOntoASmallScreen) {
+  struct Window : WindowController {
+    Window() : WindowController("", {200, 9000}) {}
+  };
+  const Window window;
+  EXPECT_EQ(window.window()->width(), 200);
+  EXPECT_LT(window.window()->height(), QGuiApplication::primaryScreen()->availableSize().height());
 }
 
 TEST(WindowController, TabAndReturnUseItsButtons) {

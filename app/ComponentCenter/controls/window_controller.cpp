@@ -14,6 +14,7 @@
 
 namespace {
 
+constexpr QSize kDesktopsFrame(10, 40);  // at most, around a window
 constexpr int kButtonHeight = 32;
 constexpr int kButtonPadding = 36;
 constexpr int kButtonRadius = 6;
@@ -34,7 +35,8 @@ class Dialog : public QDialog {
   }
   void keyPressEvent(QKeyEvent* event) override {
     const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-    if (!isReturn || !mKeyboard.click()) QDialog::keyPressEvent(event);
+    if (isReturn && (event->isAutoRepeat() || mKeyboard.click())) return;
+    QDialog::keyPressEvent(event);
   }
 
  private:
@@ -46,10 +48,15 @@ class Dialog : public QDialog {
 WindowController::WindowController(const QString& title, const QSize& size)
     : mWindow(std::make_unique<Dialog>()) {
   mWindow->setWindowTitle(title);
-  mWindow->setFixedSize(size);
+  setSize(size);
 }
 
 WindowController::~WindowController() = default;
+
+void WindowController::setSize(const QSize& size) {
+  const QScreen* screen = QApplication::primaryScreen();
+  mWindow->setFixedSize(screen ? size.boundedTo(screen->availableSize() - kDesktopsFrame) : size);
+}
 
 void WindowController::center() {
   const QScreen* screen = QApplication::primaryScreen();

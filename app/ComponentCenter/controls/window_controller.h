@@ -24,6 +24,8 @@ class WindowController : public QObject {
  protected:
   WindowController(const QString& title, const QSize& size);
 
+  // Less where the screen has no room for it.
+  void setSize(const QSize& size);
   // A press on anything that takes no click then drags the window.
   void setMovableByWindowBackground();
   // Flat like the pages' buttons. The primary one has the accent colour.

@@ -7,14 +7,14 @@ namespace {
 
 constexpr QSize kButtonSize(90, 30);
 constexpr int kGap = 5;
-
-int leftOf(qsizetype index) { return int(index) * (kButtonSize.width() + kGap) + kGap; }
+constexpr int kRoomBeside = 7;  // on both sides
 
 }  // namespace
 
 ButtonStrip::ButtonStrip(QWidget* parent, std::function<void(int)> clicked)
     : MVView(parent), mClicked(std::move(clicked)) {
   setBackgroundColor(look::colors().mainBackgroundColor());
+  parent->installEventFilter(this);
 }
 
 void ButtonStrip::setTitles(const QStringList& titles) {
@@ -34,15 +34,30 @@ void ButtonStrip::setTitles(const QStringList& titles) {
     button->selectedTextColor = button->hoverColor = colors.channelSelectedTitleColor();
     button->setChangeCursorWhenHover(true);
     button->setFocusPolicy(Qt::TabFocus);
-    button->setGeometry({QPoint(leftOf(index), (kHeight - kButtonSize.height()) / 2), kButtonSize});
     connect(button, &QAbstractButton::clicked, this, [this, index] {
       select(index);
       mClicked(index);
     });
     button->show();
   }
-  setFixedSize(leftOf(titles.size()), kHeight);
+  placeButtons();
   select(0);
+}
+
+bool ButtonStrip::eventFilter(QObject*, QEvent* event) {
+  if (event->type() == QEvent::Resize) placeButtons();
+  return false;
+}
+
+// In a narrow window they are narrower, or the last would be out of sight.
+void ButtonStrip::placeButtons() {
+  const int count = int(mButtons.size());
+  const int room = parentWidget()->width() - 2 * kRoomBeside - kGap;
+  const int step = std::clamp(room / std::max(count, 1), kGap, kButtonSize.width() + kGap);
+  for (CMSChannelButton* button : std::as_const(mButtons))
+    button->setGeometry(button->tag * step + kGap, (kHeight - kButtonSize.height()) / 2,
+                        step - kGap, kButtonSize.height());
+  setFixedSize(count * step + kGap, kHeight);
 }
 
 void ButtonStrip::select(int index) {

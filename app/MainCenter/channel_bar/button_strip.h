@@ -11,12 +11,15 @@ class ButtonStrip : public MVView {
 
   ButtonStrip(QWidget* parent, std::function<void(int index)> clicked);
 
-  // Selects the first, and takes the width that they need.
+  // Selects the first, and takes the width that they need, as far as the parent has it.
   void setTitles(const QStringList& titles);
   void select(int index);
   const QList<CMSChannelButton*>& buttons() const { return mButtons; }
 
  private:
+  bool eventFilter(QObject* object, QEvent* event) override;
+  void placeButtons();
+
   const std::function<void(int index)> mClicked;
   QList<CMSChannelButton*> mButtons;
 };

@@ -199,6 +199,20 @@ TEST_F(Pages, ALateFailureOfTheChannelBeforeChangesNothing) {
   EXPECT_FALSE(model().lastRequestFailed()) << tip().toStdString();
 }
 
+TEST_F(Pages, ANarrowWindowShowsAllTabsOfAChannel) {
+  open();
+  container->loadNativeChannel("电视剧", {});
+  const ButtonStrip* strip = container->cmsVC->secondChannelVC->containerView;
+  ASSERT_TRUE(runUntil([&] { return strip->isVisible() && strip->buttons().size() > 5; }));
+  const int usualWidth = strip->buttons()[0]->width();
+  container->resize(640, 400);
+  EXPECT_TRUE(runUntil([&] {
+    return view::visibleRect(strip->buttons().last()) == strip->buttons().last()->rect();
+  }));
+  container->resize(1072, 670);
+  EXPECT_TRUE(runUntil([&] { return strip->buttons()[0]->width() == usualWidth; }));
+}
+
 TEST_F(Pages, AnAnswerLeavesTheViewerOnTheTabChosenMeanwhile) {
   open();
   container->loadNativeChannel("电影", {});

@@ -228,7 +228,7 @@ bool MainViewController::focusNextPrevChild(bool next) {
 // A page scrolls by the keys wherever the last click has left the focus, unless the viewer types.
 void MainViewController::keyPressEvent(QKeyEvent* event) {
   const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-  if (isReturn && mKeyboard.click()) return;
+  if (isReturn && (event->isAutoRepeat() || mKeyboard.click())) return;
   const QWidget* focused = focusWidget();
   if (!scrolls(event->key()) || focused == topContentView->searchField)
     return MVView::keyPressEvent(event);

@@ -8,6 +8,7 @@
 
 #include "app/ComponentCenter/controls/custom_button.h"
 #include "app/ComponentCenter/controls/view_additions.h"
+#include "app/ComponentCenter/tabs/channel_buttons.h"
 #include "app/ComponentCenter/web/web_view.h"
 #include "app/DB/realm_fetcher.h"
 #include "app/MainCenter/cms_components/component_view.h"
@@ -81,6 +82,22 @@ TEST_F(MainView, TheSearchFieldShowsWhatALinkHasSearched) {
   EXPECT_EQ(view.topContentView->searchField->text(), "山");
   NUVNotification::syncPostNotify(commands::kShowDownloadPage);
   EXPECT_EQ(view.topContentView->searchField->text(), "");
+}
+
+TEST_F(MainView, TheSearchFieldLeavesTheButtonsBesideItFree) {
+  constexpr int kEndOfWindowButtons = 73;
+  TopBar& bar = *view.topContentView;
+  view.show();
+  for (const int width : {640, 800, 1256}) {
+    view.resize(width, 400);
+    for (const bool isSignedIn : {true, false}) {
+      isSignedIn ? bar.showUser("山", {}, {}) : bar.showGuest();
+      const QRect field = bar.searchBackingView->geometry();
+      EXPECT_GT(field.left(), kEndOfWindowButtons) << width;
+      EXPECT_LT(field.right(), bar.subscirbeButton->x()) << width;
+      EXPECT_GT(field.width(), 200) << width;
+    }
+  }
 }
 
 TEST_F(MainView, SearchesPastedTextWithoutItsLineEnds) {

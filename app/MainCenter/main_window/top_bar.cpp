@@ -143,14 +143,21 @@ void TopBar::layOut() {
   }
 }
 
-// In a narrow window the search field makes way for the buttons.
-void TopBar::resizeEvent(QResizeEvent*) {
+void TopBar::resizeEvent(QResizeEvent*) { placeSearch(); }
+
+// In a narrow window the search field makes way for the buttons, and is narrower itself where it
+// would reach those of the window.
+void TopBar::placeSearch() {
+  mPins->activate();
   const int right = subscirbeButton->x() - kButtonGap;
-  mPins->pin(searchBackingView).centerX(std::min(0, right - (width() + kSearchWidth) / 2));
+  const int length = std::clamp(right - kLogoLeft, 0, kSearchWidth);
+  mPins->pin(searchBackingView).centerX(std::min(0, right - (width() + length) / 2)).width(length);
+  mPins->activate();  // The popup under the field looks where it is.
 }
 
 void TopBar::keepRoomBesideAvatar(bool keep) {
   mPins->pin(loginTextButton).width(keep ? kLoginTextWidth : kButtonGap / 2);
+  placeSearch();
 }
 
 void TopBar::showUser(const QString& name, const QUrl& avatar, const QUrl& vipIcon) {

@@ -46,6 +46,7 @@ class TopBar : public MVView {
   void dressButtons();
   void dressSearch();
   void layOut();
+  void placeSearch();
   void keepRoomBesideAvatar(bool keep);
 
   kit::PinLayout* const mPins;

@@ -26,7 +26,7 @@ constexpr int kSuggestionPadding = 5;
 constexpr int kMostHotWords = 10;
 constexpr int kMostSuggestions = 30;
 
-constexpr QSize kHistoryButtonSize(170, 32);
+constexpr int kHistoryButtonHeight = 32;
 constexpr int kHistoryButtonIndent = 12;
 constexpr int kHistoryPadding = 37;
 constexpr int kHistoryBottom = 8;
@@ -192,7 +192,7 @@ void NUVSearchBox::loadLocalHistory() {
   mHistoryResult = NUVSearchDataManager::sharedManager()->historyRecords();
   const int rows = static_cast<int>(mHistoryResult.size() + 1) / 2;
   mHistoryContentView->resize(width(),
-                              rows == 0 ? 1 : kHistoryPadding + rows * kHistoryButtonSize.height());
+                              rows == 0 ? 1 : kHistoryPadding + rows * kHistoryButtonHeight);
   fitHistoryFace();
 
   for (CMSChannelButton* button : std::exchange(mButtonArray, {})) {
@@ -215,9 +215,11 @@ void NUVSearchBox::fitHistoryFace() {
 CMSChannelButton* NUVSearchBox::makeHistoryButton(int index) {
   const MVColorManager* colors = MVColorManager::sharedManager();
   auto* button = new CMSChannelButton(mHistoryContentView);
-  const QPoint corner(kTitleLeft - kHistoryButtonIndent + index % 2 * kHistoryButtonSize.width(),
-                      kHistoryPadding - kHistoryBottom + index / 2 * kHistoryButtonSize.height());
-  button->setGeometry({corner, kHistoryButtonSize});
+  constexpr int kInset = kTitleLeft - kHistoryButtonIndent;
+  const int columnWidth = width() / 2 - kInset;
+  button->setGeometry(kInset + index % 2 * columnWidth,
+                      kHistoryPadding - kHistoryBottom + index / 2 * kHistoryButtonHeight,
+                      columnWidth, kHistoryButtonHeight);
   button->setTitle(mHistoryResult[index]);
   button->setToolTip(Qt::convertFromPlainText(mHistoryResult[index]));
   button->tag = kFirstTag + index;

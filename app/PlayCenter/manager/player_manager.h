@@ -209,6 +209,7 @@ class PlayerManager : public QObject,
   void follow(const TrackChoice::Orders& orders);
   TrackChoice::Orders recallFilmTracks();
   void offerFilmTracks();
+  void showCoverOfMusic();
   bool delaysChosenFile() const;
   QString filmName() const;
   void passOnTracks(QVariantMap& next) const;

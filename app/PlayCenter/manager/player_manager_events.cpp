@@ -148,6 +148,7 @@ void PlayerManager::featureDidStart() {
   if (mPlayer->isLocalPlay()) mPlayerModel.upsMediaInfo.duration = mPlayer->duration();
   offerFilmTracks();
   startRender(mPlayer->getVideoSize());
+  showCoverOfMusic();
   if (std::exchange(mPlay.hasToldContentService, true)) return;
   QVariantMap started;
   MVHD_setObject(started, mPlayerModel.videoShowid(), "showid");

@@ -9,10 +9,12 @@
 
 #include "app/NUVNotification/commands.h"
 #include "app/PlayCenter/control_bar/control_bar.h"
+#include "app/PlayCenter/manager/film_cover.h"
 #include "app/PlayCenter/manager/local_file_helper.h"
 #include "app/PlayCenter/manager/player_manager.h"
 #include "app/PlayCenter/models/film_track_names.h"
 #include "player/playerengine/engine/engine_player.h"
+#include "sdk/kit/serial_queue.h"
 #include "sdk/values/md5_util.h"
 #include "sdk/values/safe_value.h"
 #include "sdk/values/text_additions.h"
@@ -176,6 +178,17 @@ void PlayerManager::offerFilmTracks() {
   mControllerVC->updateLangArrary(trackNames(mPlayerModel.tracks, FilmTrack::kSound));
   if (const QString sound = mTracks.soundName(); !sound.isEmpty())
     mControllerVC->updateCurrentLang(sound);
+}
+
+void PlayerManager::showCoverOfMusic() {
+  if (!mPlayer->isLocalPlay() || !mPlayer->getVideoSize().isEmpty()) return;
+  const auto show = [this, play = QPointer(player())](const QImage& cover) {
+    if (play && play == player() && !cover.isNull())
+      mRootLayerVC->showCover(QPixmap::fromImage(cover));
+  };
+  kit::SerialQueue().async([show, path = decodedPath(mLocal.localPlayFilePath)] {
+    kit::postToMain([show, cover = coverOf(path)] { show(cover); });
+  });
 }
 
 // An online film goes by its id.

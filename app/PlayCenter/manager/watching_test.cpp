@@ -572,6 +572,27 @@ TEST_F(Watching, AFileThatIsRetriedGoesOnWhereItStood) {
   EXPECT_GE(bar->currentTime(), 13);
 }
 
+TEST_F(Watching, MusicShowsItsCoverAndTheFilmAfterItDoesNot) {
+  const support::TempFolder folder;
+  for (const std::string name : {"a.mp3", "b c%20.flac"}) {
+    const std::string music = folder / name;
+    support::runShell(
+        "ffmpeg -v error -nostdin -f lavfi -i sine=d=9 -f lavfi -i color=red:s=90x90:d=0.04 "
+        "-map 0 -map 1 -c:v png -disposition:v attached_pic '" +
+        music + '\'');
+    QWidget* window = manager.playerWC()->window();
+    const auto isRed = [&] {
+      const QColor middle = window->grab().toImage().pixelColor(window->rect().center());
+      return middle.red() > 200 && middle.blue() < 50;
+    };
+    manager.openLocal({{"filepath", music.c_str()}});
+    EXPECT_TRUE(eventually(isRed)) << name;
+    manager.openLocal({{"filepath", support::mediaFile({.seconds = 30}).c_str()}});
+    ASSERT_TRUE(plays());
+    EXPECT_FALSE(isRed());
+  }
+}
+
 TEST_F(Watching, ASignInDuringTheCastOfATrialCastsTheWholeFilm) {
   support::ScriptedRenderer tv(network.ssdpPort());
   const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();

@@ -200,18 +200,27 @@ TEST_F(PlayWindow, EscapeClosesAPopoverBeforeItLeavesFullScreen) {
 
 TEST_F(PlayWindow, TabLeadsToEachButtonAndReturnClicksIt) {
   QSet<QWidget*> clicked;
+  int clicks = 0;
   const QSet<QWidget*> buttons{bar->playBtn, bar->volumeButton,
                                controller.playerTitleViewController()->moreMenuBtn};
   for (QWidget* button : buttons) {
     auto* const each = static_cast<QAbstractButton*>(button);
     each->disconnect(SIGNAL(clicked(bool)));
-    QObject::connect(each, &QAbstractButton::clicked, bar, [&clicked, each] { clicked << each; });
+    QObject::connect(each, &QAbstractButton::clicked, bar, [&, each] {
+      clicked << each;
+      ++clicks;
+    });
   }
   QCursor::setPos(controller.window()->frameGeometry().bottomRight() + QPoint(20, 20));
   constexpr int kMoreThanThereAre = 30;
   for (int press = 0; press < kMoreThanThereAre; ++press) {
     QTest::keyClick(window(), Qt::Key_Tab);
-    if (buttons.contains(root->focusWidget())) QTest::keyClick(window(), Qt::Key_Return);
+    if (buttons.contains(root->focusWidget())) {
+      QTest::keyClick(window(), Qt::Key_Return);
+      QKeyEvent held(QEvent::KeyPress, Qt::Key_Return, {}, {}, true);
+      QCoreApplication::sendEvent(window(), &held);
+      EXPECT_EQ(std::exchange(clicks, 0), 1);
+    }
     if (press % 3 != 0) continue;
     QEvent leave(QEvent::Leave);  // hides the buttons
     QCoreApplication::sendEvent(root, &leave);

@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QClipboard>
 
+#include "app/ComponentCenter/containers/image_views.h"
 #include "app/ComponentCenter/controls/alert.h"
 #include "app/ComponentCenter/controls/status_views.h"
 #include "app/ComponentCenter/controls/text_views.h"
@@ -44,6 +45,7 @@ MVTextField* makeTimeLabel(QWidget* parent) {
 RootLayerViewController::RootLayerViewController(QWidget* parent)
     : QWidget(parent),
       mPins(new kit::PinLayout(this)),
+      mCover(new NUVImageMaskView(this)),
       mTitleShade(new BarShade(Qt::TopEdge, TitleViewController::kHeight, this)),
       mControlShade(new BarShade(Qt::BottomEdge, ControllerBarViewController::kHeight, this)),
       mPlayErrorVC(new MediaErrorViewController(this)),
@@ -64,6 +66,7 @@ RootLayerViewController::RootLayerViewController(QWidget* parent)
 RootLayerViewController::~RootLayerViewController() { unSetupPlayView(); }
 
 void RootLayerViewController::loadUI() {
+  mPins->pin(mCover).fill();
   mPins->pin(mTitleShade).left().right().top();
   mPins->pin(mControlShade).left().right().bottom();
   mPins->pin(mPlayErrorVC).fill();
@@ -82,11 +85,13 @@ void RootLayerViewController::loadUI() {
       .bottom()
       .width(PlayerMediaListViewController::kWidth);
 
+  mCover->contentGravity = ContentGravity::ResizeAspect;
+  mCover->setAttribute(Qt::WA_TransparentForMouseEvents);
   mPlayerMediaListVC->installEventFilter(this);
   mLoadingView->setAttribute(Qt::WA_TransparentForMouseEvents);
   mTimeLabel->setAttribute(Qt::WA_TransparentForMouseEvents);
-  for (QWidget* view : std::initializer_list<QWidget*>{mPlayErrorVC, mPlayStartVC, mLoadingView,
-                                                       mTimeLabel, mPlayerMediaListVC})
+  for (QWidget* view : std::initializer_list<QWidget*>{
+           mCover, mPlayErrorVC, mPlayStartVC, mLoadingView, mTimeLabel, mPlayerMediaListVC})
     view->hide();
 }
 
@@ -153,6 +158,12 @@ void RootLayerViewController::resetController() {
   clearBarrage();
   dropDeviceList();
   mReportVideoVC->hide();
+  mCover->hide();
+}
+
+void RootLayerViewController::showCover(const QPixmap& cover) {
+  mCover->setImage(cover);
+  mCover->show();
 }
 
 void RootLayerViewController::startPlay() {

@@ -21,6 +21,7 @@ class MVBarrageManager;
 class MediaErrorViewController;
 class MediaStartViewController;
 class MultiScreenDeviceListView;
+class NUVImageMaskView;
 class PlayerMediaListViewController;
 class ReportVideoViewController;
 struct OPError;
@@ -54,8 +55,9 @@ class RootLayerViewControllerDelegate {
   ~RootLayerViewControllerDelegate() = default;
 };
 
-// The content of the play window. From the bottom: the video, the error page, the control bar, the
-// start page, the comments, the title bar, and whatever is shown last. Times are seconds.
+// The content of the play window. From the bottom: the video, the cover of music, the error page,
+// the control bar, the start page, the comments, the title bar, and whatever is shown last. Times
+// are seconds.
 class RootLayerViewController : public QWidget,
                                 public TitleViewViewDelegate,
                                 public ControllerBarViewDelegate,
@@ -72,6 +74,8 @@ class RootLayerViewController : public QWidget,
 
   void showStartPlayView();
   void resetController();
+  // In place of the pictures that music lacks, until the next play.
+  void showCover(const QPixmap& cover);
   // The first picture has come.
   void startPlay();
   void stopPlay();
@@ -190,6 +194,7 @@ class RootLayerViewController : public QWidget,
   void hideTimeLabel();
 
   kit::PinLayout* const mPins;
+  NUVImageMaskView* const mCover;
   BarShade* const mTitleShade;
   BarShade* const mControlShade;
   MediaErrorViewController* const mPlayErrorVC;

@@ -250,6 +250,7 @@ bool RootLayerViewController::keyDown(const QKeyEvent& event) {
       return true;
     case Qt::Key_Return:
     case Qt::Key_Enter:
+      if (event.isAutoRepeat()) return true;
       if (handlePopoverKey(event.key()) || mKeyboard.click()) return true;
       if (mPlayErrorVC->isHidden()) return false;
       [[fallthrough]];

@@ -190,7 +190,7 @@ void PSPLoginWndController::thridLogin(const QString& json) {
 void PSPLoginWndController::tell(const QString& trouble) { mTrouble->setText(trouble); }
 
 void PSPLoginWndController::setWindowSize(const QSize& size) {
-  if (window()->size() == size) return;
-  window()->setFixedSize(size);
-  center();
+  const QSize before = window()->size();
+  setSize(size);
+  if (window()->size() != before) center();
 }
