@@ -89,6 +89,22 @@ TEST(UserManager, AKeyringThatGivesNothingDoesNotEndTheAutomaticLogin) {
   EXPECT_EQ(service.requests(kExchange).size(), 1u);
 }
 
+TEST(UserManager, ALateAutomaticLoginLeavesWhoHasSignedInByHand) {
+  service::LocalService service;
+  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
+  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
+                                              VNAFNetworking2Plugin::kRequestType);
+  THDataManager& settings = *THDataManager::sharedManager();
+  UserManager::reSet();
+  settings.importWithObject("refused", "user_ptoken");
+  settings.importWithObject(1, "user_autoLogin");
+  UserManager::sharedInstance()->is_login = true;
+  UserManager::autoLogin();
+  EXPECT_FALSE(QTest::qWaitFor(
+      [&] { return !settings.exportWithObjectForKey("user_ptoken").isValid(); }, 1000));
+  UserManager::reSet();
+}
+
 TEST(UserManager, ASignOutLeavesNothingToSignInWith) {
   THDataManager& settings = *THDataManager::sharedManager();
   settings.importWithObject("token", "user_ptoken");

@@ -120,8 +120,10 @@ void UserManager::noteRefusal(const QVariantMap& answer) {
 }
 
 void UserManager::autoLogin() {
+  // Who has signed in by hand meanwhile would lose that session to a refusal.
   const auto wanted = [] {
-    return booleanOf(stored(settings_keys::user_autoLogin)) && MVJsonClient::isNetworkReachable();
+    return !sharedInstance()->is_login && booleanOf(stored(settings_keys::user_autoLogin)) &&
+           MVJsonClient::isNetworkReachable();
   };
   if (!wanted()) return;
   // Tokens that the keyring has not given yet would be refused as empty, and removed. It may take
