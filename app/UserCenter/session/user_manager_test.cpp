@@ -105,6 +105,44 @@ TEST(UserManager, ALateAutomaticLoginLeavesWhoHasSignedInByHand) {
   UserManager::reSet();
 }
 
+TEST(UserManager, ASlowAnswerToTheAutomaticLoginUndoesNoLaterSignIn) {
+  constexpr const char* kExchange = "mirvo.user.authorize.stoken.accesstoken.exchange.nuv";
+  service::LocalService service;
+  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
+  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
+                                              VNAFNetworking2Plugin::kRequestType);
+  THDataManager& settings = *THDataManager::sharedManager();
+  UserManager* user = UserManager::sharedInstance();
+  const auto ann = service.viewers().signIn("Ann", true);
+  const auto bob = service.viewers().signIn("Bob", true);
+  for (const std::string& old : {std::string("refused"), bob.ptoken()}) {
+    UserManager::reSet();
+    settings.importWithObject(old.c_str(), "user_ptoken");
+    settings.importWithObject(1, "user_autoLogin");
+    const size_t before = service.requests(kExchange).size();
+    service.script(kExchange, {.delay = std::chrono::milliseconds(1000), .times = 1});
+    UserManager::autoLogin();
+    ASSERT_TRUE(support::runUntil([&] { return service.requests(kExchange).size() > before; }));
+
+    UserManager::requestLoginToken(
+        {{"stoken", ann.stoken().c_str()},
+         {"ptoken", ann.ptoken().c_str()},
+         {"mvtk", ann.mvtk().c_str()}},
+        [&](const UserAccessInfoModel&) {
+          user->keepLogin(ann.ptoken().c_str(), ann.mvtk().c_str());
+        },
+        nullptr);
+    ASSERT_TRUE(support::runUntil([&] { return user->is_login; }));
+    const auto isAnns = [&] {
+      return settings.exportWithObjectForKey("user_ptoken").toString() == ann.ptoken().c_str() &&
+             user->user_info.ptoken == ann.ptoken().c_str();
+    };
+    ASSERT_TRUE(isAnns()) << old;
+    EXPECT_FALSE(QTest::qWaitFor([&] { return !isAnns(); }, 2000)) << old;
+  }
+  UserManager::reSet();
+}
+
 TEST(UserManager, ASignOutLeavesNothingToSignInWith) {
   THDataManager& settings = *THDataManager::sharedManager();
   settings.importWithObject("token", "user_ptoken");

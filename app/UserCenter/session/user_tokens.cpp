@@ -67,11 +67,17 @@ void UserManager::requestLoginToken(const QVariantMap& tokens, double, TokenSucc
     return;
   }
   const QString sentPtoken = MVHD_stringValueForKey(tokens, "ptoken");
-  const auto answered = [=, this](const QVariantMap& answer) {
+  const auto answered = [=, this, exchange = ++mLastExchange](const QVariantMap& answer) {
+    // Who has signed in by hand meanwhile would lose that session to the automatic login's answer.
+    if (exchange < mTakenExchange) {
+      if (failure) failure({});
+      return;
+    }
     const QVariant data = MVHD_dictionaryValueForKey(answer, "data");
     if (MVHD_intValueForKey(answer, "error") != kExchanged) {
       noteRefusal(answer);
     } else if (data.isValid()) {
+      mTakenExchange = exchange;
       takeTokens(data, sentPtoken);
       if (success) success(user_info);
       return;
