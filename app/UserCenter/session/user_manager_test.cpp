@@ -143,6 +143,23 @@ TEST(UserManager, ASlowAnswerToTheAutomaticLoginUndoesNoLaterSignIn) {
   UserManager::reSet();
 }
 
+TEST(UserManager, ARefusalWhileSomebodyIsSignedInEndsNoSession) {
+  service::LocalService service;
+  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
+  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
+                                              VNAFNetworking2Plugin::kRequestType);
+  THDataManager& settings = *THDataManager::sharedManager();
+  UserManager::reSet();
+  UserManager::sharedInstance()->is_login = true;
+  settings.importWithObject("kept", "user_ptoken");
+  bool refused = false;
+  UserManager::requestLoginToken({{"stoken", "x"}, {"ptoken", "x"}, {"mvtk", "x"}}, nullptr,
+                                 [&](const QVariant& answer) { refused = answer.isValid(); });
+  ASSERT_TRUE(support::runUntil([&] { return refused; }));
+  EXPECT_EQ(settings.exportWithObjectForKey("user_ptoken").toString(), "kept");
+  UserManager::reSet();
+}
+
 TEST(UserManager, ASignOutLeavesNothingToSignInWith) {
   THDataManager& settings = *THDataManager::sharedManager();
   settings.importWithObject("token", "user_ptoken");

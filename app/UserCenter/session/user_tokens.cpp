@@ -68,7 +68,7 @@ void UserManager::requestLoginToken(const QVariantMap& tokens, double, TokenSucc
   }
   const QString sentPtoken = MVHD_stringValueForKey(tokens, "ptoken");
   const auto answered = [=, this, exchange = ++mLastExchange](const QVariantMap& answer) {
-    // Who has signed in by hand meanwhile would lose that session to the automatic login's answer.
+    // A slow automatic login must not put its account in place of one that came by hand meanwhile.
     if (exchange < mTakenExchange) {
       if (failure) failure({});
       return;
@@ -109,10 +109,13 @@ void UserManager::takeTokens(const QVariant& data, const QString& sentPtoken) {
 void UserManager::noteRefusal(const QVariantMap& answer) {
   const int error = MVHD_intValueForKey(answer, "error");
   MVJsonClient::sharedInstance()->reportPV("mvmac_login_exchage_error_" + QString::number(error));
-  removeStoredSession();
   user_info.error_code = error;
-  // Pages may have been asked for in the name of who stayed signed in.
-  if (!is_login) NUVNotification::asyncPostNotify(commands::kHistoryChanged);
+  // Who is signed in stays so. The next start asks again whether the stored tokens still hold.
+  if (!is_login) {
+    removeStoredSession();
+    // Pages may have been asked for in the name of who stayed signed in.
+    NUVNotification::asyncPostNotify(commands::kHistoryChanged);
+  }
 
   qInfo("openapiUserCookieToken:%d", error);
   const QString message = MVHD_stringValueForKey(answer, "errmsg");
@@ -126,7 +129,7 @@ void UserManager::noteRefusal(const QVariantMap& answer) {
 }
 
 void UserManager::autoLogin() {
-  // Who has signed in by hand meanwhile would lose that session to a refusal.
+  // Who has signed in by hand meanwhile needs none.
   const auto wanted = [] {
     return !sharedInstance()->is_login && booleanOf(stored(settings_keys::user_autoLogin)) &&
            MVJsonClient::isNetworkReachable();
