@@ -4,11 +4,13 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <condition_variable>
 #include <cstdlib>
 #include <map>
 #include <mutex>
 #include <semaphore>
 #include <system_error>
+#include <thread>
 #include <utility>
 
 #include <boost/asio/steady_timer.hpp>
@@ -33,6 +35,8 @@ constexpr int kThreads = 16;  // a request that waits for ffmpeg holds one
 constexpr int kPainters = 6;  // of them, as many as a client asks for at once
 constexpr std::chrono::milliseconds kTurnAskedEach(20);
 constexpr const char* kPictures = "/picture/";
+constexpr const char* kPlayInfo = "/ups/get.json";
+constexpr std::chrono::seconds kToldOfWorkEach(5);  // the client gives up after 15 s of silence
 
 using Painters = std::counting_semaphore<kPainters>;
 struct Release {
@@ -90,6 +94,23 @@ bool hasLeft(Socket& socket) {
   return bytes == 0 || (bytes < 0 && errno != EAGAIN);
 }
 
+// Until it goes, the client hears that its answer is on the way. It may take a busy machine a
+// minute to make a film.
+std::jthread tellOfWork(Socket& socket) {
+  return std::jthread([&socket](const std::stop_token& end) {
+    constexpr std::string_view kProcessing = "HTTP/1.1 102 Processing\r\n\r\n";
+    std::mutex mutex;
+    std::unique_lock lock(mutex);
+    std::condition_variable_any ended;
+    for (;;) {
+      ended.wait_for(lock, end, kToldOfWorkEach, [] { return false; });
+      if (end.stop_requested()) return;
+      send(socket.native_handle(), kProcessing.data(), kProcessing.size(),
+           MSG_NOSIGNAL | MSG_DONTWAIT);
+    }
+  });
+}
+
 Answer scriptedAnswer(const Script& script) {
   return {.status = script.status.value_or(200),
           .headers = {"Content-Type: " + script.contentType},
@@ -139,14 +160,18 @@ asio::awaitable<bool> LocalService::Server::respond(Socket& socket, HttpRequest 
   }
   if (script.hangsUp) co_return false;
 
+  const std::string interface = interfaceOf(request);
   PainterTurn turn;
-  if (interfaceOf(request) == kPictures) {
+  if (interface == kPictures) {
     turn = co_await awaitPainter(socket);
     if (!turn) co_return false;
   }
+  std::jthread news;
+  if (interface == kPlayInfo) news = tellOfWork(socket);
   Answer answer = script.status || script.body
                       ? scriptedAnswer(script)
                       : trueAnswer(request, socket.local_endpoint().port());
+  news = {};
   turn.reset();  // A slow client may take long to read.
   if (!answer.files.empty())
     co_return co_await sendFile(socket, request, answer.files, answer.headers);

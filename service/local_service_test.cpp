@@ -38,6 +38,18 @@ class Service : public ServiceTest {
     return *ReadWholeFile(mService->films().find("a film")->segments.at(number).file);
   }
 
+  // Each call takes until the file "go" is there, and then fails. Ends the service.
+  support::ScopedVariable holdFfmpeg() {
+    create_directory(mHome / "bin");
+    const fs::path slow = mHome / "bin/ffmpeg";
+    EXPECT_TRUE(WriteWholeFile(slow, "#!/bin/sh\ncd '" + mHome.path().string() +
+                                         "'\nprintf x >>made\n"
+                                         "until [ -e go ]; do sleep 0.02; done\nexit 1\n"));
+    permissions(slow, fs::perms::owner_all);
+    mService.reset();
+    return {"PATH", (mHome / "bin:").string() + getenv("PATH")};
+  }
+
   static std::string probe(const std::string& entries, const Json::Value& address) {
     return support::runShell("no_proxy=127.0.0.1 ffprobe -v error -of csv=p=0 -show_entries " +
                              entries + " '" + address.asString() + "'");
@@ -323,15 +335,7 @@ TEST_F(Service, PostersThatAreScrolledPastHoldNothingUp) {
   constexpr int kFilms = 30;
   for (int film = 0; film < kFilms; ++film) add("film " + std::to_string(film) + ".mp4");
   const auto made = [&] { return ReadWholeFile(mHome / "made").value_or("").size(); };
-  // Each poster takes until the file "go" is there.
-  create_directory(mHome / "bin");
-  const fs::path slow = mHome / "bin/ffmpeg";
-  ASSERT_TRUE(WriteWholeFile(slow, "#!/bin/sh\ncd '" + mHome.path().string() +
-                                       "'\nprintf x >>made\n"
-                                       "until [ -e go ]; do sleep 0.02; done\nexit 1\n"));
-  permissions(slow, fs::perms::owner_all);
-  mService.reset();
-  const support::ScopedVariable path("PATH", (mHome / "bin:").string() + getenv("PATH"));
+  const support::ScopedVariable path = holdFfmpeg();
   restart();
 
   constexpr size_t kRequests = 130;  // The service closes the oldest of so many itself.
@@ -351,6 +355,23 @@ TEST_F(Service, PostersThatAreScrolledPastHoldNothingUp) {
   ASSERT_TRUE(WriteWholeFile(mHome / "go", ""));
   EXPECT_EQ(get("/picture/a%20film-wide.jpg").status, 404);
   EXPECT_LT(made(), kFilms);
+}
+
+TEST_F(Service, AClientHearsThatItsFilmIsStillBeingMade) {
+  add("film.mp4");
+  const support::ScopedVariable path = holdFfmpeg();
+  restart();
+  const std::string id = idOf("film");
+  const std::string base = mService->baseAddress();
+  boost::asio::ip::tcp::iostream client("127.0.0.1", base.substr(base.rfind(':') + 1));
+  client << "GET /ups/get.json?vid=" << id << " HTTP/1.1\r\nConnection: close\r\n\r\n"
+         << std::flush;
+  std::string line;
+  std::getline(client, line);
+  EXPECT_THAT(line, testing::StartsWith("HTTP/1.1 102"));
+  ASSERT_TRUE(WriteWholeFile(mHome / "go", ""));
+  const std::string rest(std::istreambuf_iterator<char>(client), {});
+  EXPECT_THAT(rest, HasSubstr("\r\nHTTP/1.1 200 OK\r\n"));
 }
 
 TEST(Ffmpeg, KeepsNoProgramFromEnding) {

@@ -69,7 +69,8 @@ class ServiceTest : public testing::Test {
            << "Content-Length: " << body.size() << "\r\n"
            << headers << "\r\n"
            << body << std::flush;
-    const std::string text(std::istreambuf_iterator<char>(stream), {});
+    std::string text(std::istreambuf_iterator<char>(stream), {});
+    while (text.starts_with("HTTP/1.1 1")) text.erase(0, text.find("\r\n\r\n") + 4);
     const size_t end = text.find("\r\n\r\n");
     if (end == text.npos) return {};
     return {std::stoi(text.substr(9)), text.substr(0, end), text.substr(end + 4)};

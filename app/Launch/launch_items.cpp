@@ -34,6 +34,7 @@
 
 namespace {
 
+constexpr std::chrono::seconds kNextTry{5};
 constexpr std::chrono::seconds kUpgradeDelay{20};
 constexpr unsigned long kCrashLoopPauseSeconds = 3;
 
@@ -168,17 +169,21 @@ void NUVInitOnlineConfigLaunchItem::launcherItem() {
     startUpgrade();
     UserManager::autoLogin();
   };
-  PrismoInterface::initializePrismo(1, loaded,
-                                    [](const ServiceError&) { launchAgainAfterNextPage(); });
+  PrismoInterface::initializePrismo(1, loaded, [](const ServiceError&) { launchAgainSoon(); });
 }
 
-// A page that loads shows that the service can be reached after all.
-void NUVInitOnlineConfigLaunchItem::launchAgainAfterNextPage() {
-  const auto page = std::make_shared<QMetaObject::Connection>();
-  *page = kit::Notifications::observe(commands::kCMSLoadFinish, qApp, [page](const QVariant&) {
-    QObject::disconnect(std::exchange(*page, {}));
+// The service may be back at any moment. At once when a page has come from it, or the viewer asks
+// for one.
+void NUVInitOnlineConfigLaunchItem::launchAgainSoon() {
+  auto* const nextTry = new QTimer(qApp);
+  nextTry->setSingleShot(true);
+  nextTry->callOnTimeout([nextTry] {
+    nextTry->deleteLater();
     launcherItem();
   });
+  for (const char* occasion : {commands::kCMSLoadFinish, commands::kRefreshCurrentPage})
+    kit::Notifications::observe(occasion, nextTry, [nextTry](auto&) { nextTry->start(0); });
+  nextTry->start(kNextTry);
 }
 
 void NUVInitOnlineConfigLaunchItem::startUpgrade() {

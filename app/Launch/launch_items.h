@@ -56,7 +56,7 @@ struct NUVInitZTLaunchItem {
 
 struct NUVInitOnlineConfigLaunchItem {
   static void launcherItem();
-  static void launchAgainAfterNextPage();
+  static void launchAgainSoon();
   static void startUpgrade();
   // Runs the prompt, modally, if the service offers a version.
   static void upgradeAPP();

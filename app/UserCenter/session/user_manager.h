@@ -112,7 +112,9 @@ class UserManager {
     };
   }
 
-  unsigned mSession = 0;  // counts the calls of reSet
+  unsigned mSession = 0;        // counts the calls of reSet
+  unsigned mLastExchange = 0;   // counts the requests for tokens
+  unsigned mTakenExchange = 0;  // the latest that has signed in
   QTimer mRefreshTimer;
   Renewal mRenewal;
   CrossLogin mCrossLogin;

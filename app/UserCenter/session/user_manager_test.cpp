@@ -89,6 +89,77 @@ TEST(UserManager, AKeyringThatGivesNothingDoesNotEndTheAutomaticLogin) {
   EXPECT_EQ(service.requests(kExchange).size(), 1u);
 }
 
+TEST(UserManager, ALateAutomaticLoginLeavesWhoHasSignedInByHand) {
+  service::LocalService service;
+  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
+  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
+                                              VNAFNetworking2Plugin::kRequestType);
+  THDataManager& settings = *THDataManager::sharedManager();
+  UserManager::reSet();
+  settings.importWithObject("refused", "user_ptoken");
+  settings.importWithObject(1, "user_autoLogin");
+  UserManager::sharedInstance()->is_login = true;
+  UserManager::autoLogin();
+  EXPECT_FALSE(QTest::qWaitFor(
+      [&] { return !settings.exportWithObjectForKey("user_ptoken").isValid(); }, 1000));
+  UserManager::reSet();
+}
+
+TEST(UserManager, ASlowAnswerToTheAutomaticLoginUndoesNoLaterSignIn) {
+  constexpr const char* kExchange = "mirvo.user.authorize.stoken.accesstoken.exchange.nuv";
+  service::LocalService service;
+  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
+  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
+                                              VNAFNetworking2Plugin::kRequestType);
+  THDataManager& settings = *THDataManager::sharedManager();
+  UserManager* user = UserManager::sharedInstance();
+  const auto ann = service.viewers().signIn("Ann", true);
+  const auto bob = service.viewers().signIn("Bob", true);
+  for (const std::string& old : {std::string("refused"), bob.ptoken()}) {
+    UserManager::reSet();
+    settings.importWithObject(old.c_str(), "user_ptoken");
+    settings.importWithObject(1, "user_autoLogin");
+    const size_t before = service.requests(kExchange).size();
+    service.script(kExchange, {.delay = std::chrono::milliseconds(1000), .times = 1});
+    UserManager::autoLogin();
+    ASSERT_TRUE(support::runUntil([&] { return service.requests(kExchange).size() > before; }));
+
+    UserManager::requestLoginToken(
+        {{"stoken", ann.stoken().c_str()},
+         {"ptoken", ann.ptoken().c_str()},
+         {"mvtk", ann.mvtk().c_str()}},
+        [&](const UserAccessInfoModel&) {
+          user->keepLogin(ann.ptoken().c_str(), ann.mvtk().c_str());
+        },
+        nullptr);
+    ASSERT_TRUE(support::runUntil([&] { return user->is_login; }));
+    const auto isAnns = [&] {
+      return settings.exportWithObjectForKey("user_ptoken").toString() == ann.ptoken().c_str() &&
+             user->user_info.ptoken == ann.ptoken().c_str();
+    };
+    ASSERT_TRUE(isAnns()) << old;
+    EXPECT_FALSE(QTest::qWaitFor([&] { return !isAnns(); }, 2000)) << old;
+  }
+  UserManager::reSet();
+}
+
+TEST(UserManager, ARefusalWhileSomebodyIsSignedInEndsNoSession) {
+  service::LocalService service;
+  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
+  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
+                                              VNAFNetworking2Plugin::kRequestType);
+  THDataManager& settings = *THDataManager::sharedManager();
+  UserManager::reSet();
+  UserManager::sharedInstance()->is_login = true;
+  settings.importWithObject("kept", "user_ptoken");
+  bool refused = false;
+  UserManager::requestLoginToken({{"stoken", "x"}, {"ptoken", "x"}, {"mvtk", "x"}}, nullptr,
+                                 [&](const QVariant& answer) { refused = answer.isValid(); });
+  ASSERT_TRUE(support::runUntil([&] { return refused; }));
+  EXPECT_EQ(settings.exportWithObjectForKey("user_ptoken").toString(), "kept");
+  UserManager::reSet();
+}
+
 TEST(UserManager, ASignOutLeavesNothingToSignInWith) {
   THDataManager& settings = *THDataManager::sharedManager();
   settings.importWithObject("token", "user_ptoken");

@@ -67,11 +67,17 @@ void UserManager::requestLoginToken(const QVariantMap& tokens, double, TokenSucc
     return;
   }
   const QString sentPtoken = MVHD_stringValueForKey(tokens, "ptoken");
-  const auto answered = [=, this](const QVariantMap& answer) {
+  const auto answered = [=, this, exchange = ++mLastExchange](const QVariantMap& answer) {
+    // A slow automatic login must not put its account in place of one that came by hand meanwhile.
+    if (exchange < mTakenExchange) {
+      if (failure) failure({});
+      return;
+    }
     const QVariant data = MVHD_dictionaryValueForKey(answer, "data");
     if (MVHD_intValueForKey(answer, "error") != kExchanged) {
       noteRefusal(answer);
     } else if (data.isValid()) {
+      mTakenExchange = exchange;
       takeTokens(data, sentPtoken);
       if (success) success(user_info);
       return;
@@ -103,10 +109,13 @@ void UserManager::takeTokens(const QVariant& data, const QString& sentPtoken) {
 void UserManager::noteRefusal(const QVariantMap& answer) {
   const int error = MVHD_intValueForKey(answer, "error");
   MVJsonClient::sharedInstance()->reportPV("mvmac_login_exchage_error_" + QString::number(error));
-  removeStoredSession();
   user_info.error_code = error;
-  // Pages may have been asked for in the name of who stayed signed in.
-  if (!is_login) NUVNotification::asyncPostNotify(commands::kHistoryChanged);
+  // Who is signed in stays so. The next start asks again whether the stored tokens still hold.
+  if (!is_login) {
+    removeStoredSession();
+    // Pages may have been asked for in the name of who stayed signed in.
+    NUVNotification::asyncPostNotify(commands::kHistoryChanged);
+  }
 
   qInfo("openapiUserCookieToken:%d", error);
   const QString message = MVHD_stringValueForKey(answer, "errmsg");
@@ -120,8 +129,10 @@ void UserManager::noteRefusal(const QVariantMap& answer) {
 }
 
 void UserManager::autoLogin() {
+  // Who has signed in by hand meanwhile needs none.
   const auto wanted = [] {
-    return booleanOf(stored(settings_keys::user_autoLogin)) && MVJsonClient::isNetworkReachable();
+    return !sharedInstance()->is_login && booleanOf(stored(settings_keys::user_autoLogin)) &&
+           MVJsonClient::isNetworkReachable();
   };
   if (!wanted()) return;
   // Tokens that the keyring has not given yet would be refused as empty, and removed. It may take

@@ -141,6 +141,8 @@ void CMVGeneralLoadController::onDownloadError(const MVSliceRef& unit, const MVM
     retry(unit, error, message);
   } else if (mayPassOver(error)) {
     onDownloadComplete(unit, message);
+  } else if (mv_is_passing_answer(error, false)) {
+    failSlice(*unit, MVERR_HTTP_TIMEOUT);  // as when the line is down
   } else {
     failSlice(*unit, error, std::move(detail));
   }

@@ -120,9 +120,9 @@ TEST_F(Manager, SharesNothingOfAUrlWithoutAUsableFileId) {
     int32_t id() const override { return 1; }
   };
   mManager.registerUrlParser(std::make_shared<Careless>());
-  const std::string first = source(create("http://h/a", 1))->request.fileId;
+  const std::string first = source(create("rtmp://h/a", 1))->request.fileId;
   EXPECT_THAT(first, testing::MatchesRegex("[0-9]+-[0-9]+-[0-9]+"));
-  EXPECT_NE(source(create("http://h/a", 1))->request.fileId, first);
+  EXPECT_NE(source(create("rtmp://h/a", 1))->request.fileId, first);
 }
 
 TEST_F(Manager, HandsAPreloadingSourceToOnePlayer) {
@@ -265,7 +265,7 @@ TEST_F(Manager, WorksWithoutAUsableDisk) {
 }
 
 TEST_F(Manager, KeepsOnlyPreloadSourcesThatStart) {
-  EXPECT_EQ(mManager.preloadSource("http://h/a", nullptr, nullptr), -1);
+  EXPECT_EQ(mManager.preloadSource("rtmp://h/a", nullptr, nullptr), -1);
   EXPECT_EQ(mManager.preloadSource("http://h/v/broken.mp4", nullptr, nullptr), -1);
   EXPECT_EQ(mManager.preloadSource(kFilm, nullptr, this), 0);
   EXPECT_EQ(source(0)->kind, "preload");

@@ -203,10 +203,15 @@ bool CMVSimpleController::shouldRetry(bool wayLeft) {
     return false;
   }
   if (wayLeft && mv_is_non_download_error(mError)) return true;
-  // Amid a film an overloaded server is waited for, as a broken line is.
+  // Amid a film an overloaded server is waited for, as a broken line is. It ends the same way, too:
+  // what the viewer has seen was no damaged film.
   const bool isLaterSlice = mSliceId > 0 && !mFirstSlice;
   const bool amidFilm = mIsHls || mFileSize > 0 || isLaterSlice;
-  if (amidFilm && mv_is_passing_answer(mError, false)) return !mRetryPause.isVain();
+  if (amidFilm && mv_is_passing_answer(mError, false)) {
+    if (!mRetryPause.isVain()) return true;
+    mError = MVERR_HTTP_TIMEOUT;
+    return false;
+  }
   if (mv_is_passing_answer(mError, mIsHls) && !isHopeless(wayLeft)) return true;
   return mError == MVERR_TOO_MANY_REDIRECTS && !std::exchange(mUseHttps, true);
 }

@@ -37,16 +37,16 @@ bool FileIdUrlParser::parse(const std::string& url, std::string* fileId) {
 
 bool CdnUrlParser::parse(const std::string& url, std::string* fileId) {
   const std::string path = LoweredPath(url);
+  if (path.empty()) return false;
   const size_t folderEnd = path.find('/', 1);
-  if (folderEnd == npos) return false;
-  kLog.log(LOG_INFO, "cdnurl parser: cache identifier: %s", path.substr(1, folderEnd - 1).c_str());
+  if (folderEnd != npos)
+    kLog.log(LOG_INFO, "cdnurl parser: cache identifier: %s",
+             path.substr(1, folderEnd - 1).c_str());
 
   // A dot in a folder's name doesn't count: all files in that folder would share one id.
   const std::string name = path.substr(path.rfind('/') + 1);
   const size_t dot = name.rfind('.');
-  if (dot == npos || dot == 0) return false;
-  std::string id = name.substr(0, dot) + Distinction(url);
-  if (!IsFileName(id)) return false;
-  *fileId = std::move(id);
+  std::string id = dot == npos || dot == 0 ? "" : name.substr(0, dot) + Distinction(url);
+  *fileId = IsFileName(id) ? std::move(id) : mv_file_id_from_hash(url);
   return true;
 }

@@ -22,9 +22,9 @@ class FileIdUrlParser : public IMVUrlParser {
   int32_t id() const override { return kId; }
 };
 
-// For "http://host/folder/.../name.ext": the name in lower case, and the number of a segment. Only
-// the service's addresses, known by their "ccode" or "ts_seg_no", share an id from host to host;
-// any other gets the hash of the whole URL behind its name.
+// For "http://host/.../name.ext": the name in lower case, and the number of a segment. Only the
+// service's addresses, known by their "ccode" or "ts_seg_no", share an id from host to host; any
+// other gets the hash of the whole URL behind its name. Without such a name the hash is all.
 class CdnUrlParser : public IMVUrlParser {
  public:
   static constexpr int32_t kId = 0x43444E50;  // "CDNP"

@@ -30,19 +30,19 @@ TEST_F(FileId, ComesFromTheFirstParserThatKnowsTheUrl) {
       {" HTTPS://h/v/path/Video01.MP4?ts_seg_no=12&k=v.w/x", "video01-12"},
       {"http://mirror/token/0300AB.mp4?ccode=1&expire=9", "0300ab"},
       {"http://h/profileid/7/a.mp4?ccode=1", "a"},
-      {"http://h/only.mp4", ""},
-      {"http://h/only.mp4?x=/a/b.c", ""},
+      {"http://mirror/only.mp4?ccode=1", "only"},
       {"ftp://h/v/a.mp4", ""},
-      {"http://h/v/v1.2/film", ""},
   };
   for (const auto& [url, id] : cases) EXPECT_EQ(idOf(url), id) << url;
 }
 
-TEST_F(FileId, NeverLeadsOutOfTheCache) {
-  for (const char* url :
+// Also of the service's addresses: "film" alone would stand for all that are asked for so.
+TEST_F(FileId, IsMadeOfTheAddressWhereThatHasNoUsableName) {
+  for (const std::string url :
        {"http://h/fileid/..?ccode=1", "http://h/a?mvfile_id=../../x", "http://h/v/...mp4?ccode=1",
-        "http://h/v/a.ts?ts_seg_no=/../..", "http://h/v/w/.mp4"})
-    EXPECT_EQ(idOf(url), "") << url;
+        "http://h/v/a.ts?ts_seg_no=/../..", "http://h/v/w/.mp4", "http://h/v/v1.2/film",
+        "http://h/film?ccode=1", "http://h/"})
+    EXPECT_EQ(idOf(url), mv_file_id_from_hash(url)) << url;
   EXPECT_EQ(idOf("http://h/fileid/../a.mp4?ccode=1"), "a");
 }
 

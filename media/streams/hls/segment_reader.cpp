@@ -5,6 +5,7 @@
 
 #include "common/osal/big_endian.h"
 #include "common/osal/clock_time.h"
+#include "media/libnetcache/tools/mv_error.h"
 
 namespace streams::hls {
 namespace {
@@ -70,7 +71,7 @@ int SegmentReader::OpenNext() {
     if (mContext.IsInterrupted() || mContext.extra.lastOpenResult == AVERROR_EXIT)
       return AVERROR_EXIT;
     // It may have been this segment alone that the server couldn't send.
-    if (mContext.HasLostServer() && std::exchange(gaveUpOne, true)) return AVERROR(EIO);
+    if (mContext.HasLostServer() && std::exchange(gaveUpOne, true)) return MVERR_HTTP_TIMEOUT;
     av_log(&mContext.outer, AV_LOG_WARNING, "Failed to open segment of playlist %d\n",
            mPlaylist.index);
   }
