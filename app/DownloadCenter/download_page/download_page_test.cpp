@@ -23,6 +23,7 @@
 #include "app/DownloadCenter/task_cells/task_collection.h"
 #include "app/NUVNotification/commands.h"
 #include "app/PlayCenter/views/episode_button.h"
+#include "app/UserCenter/session/user_manager.h"
 #include "common/osal/product_folders.h"
 #include "common/osal/whole_file.h"
 #include "service/local_service.h"
@@ -331,6 +332,17 @@ TEST_F(Downloads, AMembersVideoStopsAtLogoutAndAGuestCannotRetryIt) {
   click(cell(0)->controlBtn);
   EXPECT_FALSE(mPage->videoArray[0]->isBeingAdded);
   AWAIT(store()["tasks"].toList().isEmpty() && mBadges.last() == 0);
+}
+
+TEST_F(Downloads, AMembersVideoOutlastsANewSignIn) {
+  addAndCatchRunning({samples::kPlainFilm});
+  mPage->videoArray[0]->download_status = kDownloadForMembers;
+  QString& level = UserManager::sharedInstance()->mmid;
+  const auto signOut = qScopeGuard([&, before = level] { level = before; });
+  level = "100002";
+  NUVNotification::syncPostNotify(commands::kUserStatusRefresh);
+  EXPECT_EQ(count(kDownloading), 1);
+  EXPECT_THAT(segmentFiles(), testing::Not(testing::IsEmpty()));
 }
 
 TEST_F(Downloads, AHistoryThatWasNeverReadIsNotOverwritten) {
