@@ -355,6 +355,18 @@ TEST_F(Downloads, AHistoryThatWasNeverReadIsNotOverwritten) {
   EXPECT_EQ(mPage->videoArray[0]->filesize, 3e9);
 }
 
+TEST_F(Downloads, FilmsAndPicturesThatMovedWithTheirFoldersAreFound) {
+  const QVariantMap video{{"state", kFinished},
+                          {"filepath", "/old/work/VideoCache/a film.qvx"},
+                          {"thumb_url", "/old/work/thumb/a.jpg"}};
+  NUVFileHelper::archiveObjectToApplicationSupport(
+      QVariantList{QVariantMap{{"videos", QVariantList{video}}}}, "taskjson");
+  mPage.emplace();
+  AWAIT(mPage->videoArray.size() == 1);
+  EXPECT_EQ(mPage->videoArray[0]->file_path, download_folders::videos() + "/a film.qvx");
+  EXPECT_EQ(mPage->videoArray[0]->thumb_url, download_folders::thumbnails() + "/a.jpg");
+}
+
 TEST_F(Downloads, AHistoryThatWasCutShortKeepsWhatCanBeRead) {
   QVariantList tasks;
   for (const char* name : {"/one", "/two", "/three"}) {

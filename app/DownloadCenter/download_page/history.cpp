@@ -3,6 +3,7 @@
 #include <QFile>
 
 #include "app/ComponentCenter/settings/file_helper.h"
+#include "app/DownloadCenter/download_page/download_folders.h"
 #include "app/DownloadCenter/download_page/download_page.h"
 #include "app/DownloadCenter/task_cells/task_collection.h"
 #include "sdk/values/safe_value.h"
@@ -34,6 +35,13 @@ constexpr std::pair<const char*, QString VideoItem::*> kVideoTexts[] = {
 template <class Number>
 double stored(Number number) {
   return static_cast<float>(number);
+}
+
+// The folder may have moved since, with all that is in it.
+QString foundIn(const QString& folder, const QString& path) {
+  const bool wasThere =
+      path.startsWith('/') && path.section('/', -2, -2) == folder.section('/', -1);
+  return wasThere ? folder + '/' + path.section('/', -1) : path;
 }
 
 // Nothing waits in a daemon that has just started.
@@ -72,6 +80,8 @@ VideoPtr videoOf(const QVariant& record) {
     (*video).*member = MVHD_stringValueForKey(record, key);
   }
   if (video->file_path.isNull()) video->file_path = MVHD_stringValueForKey(record, "file_path");
+  video->file_path = foundIn(download_folders::videos(), video->file_path);
+  video->thumb_url = foundIn(download_folders::thumbnails(), video->thumb_url);
   video->state = stateAfterRestart(video->state);
   video->duration = std::trunc(MVHD_doubleValueForKey(record, "duration"));
   video->filesize = std::trunc(MVHD_doubleValueForKey(record, "filesize"));
