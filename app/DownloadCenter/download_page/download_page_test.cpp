@@ -304,9 +304,15 @@ TEST_F(Downloads, AFailedMergeShowsAndCanBeRetried) {
   EXPECT_EQ(cell(0)->stateLabel->text(), kFailed);
   EXPECT_EQ(cell(0)->errorNoteField->text(), "缓存出现异常请重试");
   AWAIT(mBadges.last() == 0);
+  const size_t fetched = mService.requests("/media/").size();
+  for (int retry = 0; retry < 2; ++retry) {
+    click(cell(0)->controlBtn);
+    AWAIT(!mPage->videoArray[0]->isBeingAdded && count(kFailed) == 1);
+  }
   remove(working("VideoCache"));
   click(cell(0)->controlBtn);
   AWAIT(count(kFinished) == 1);
+  EXPECT_EQ(mService.requests("/media/").size(), fetched);
 
   add({samples::kPlainFilm, samples::kFilm});
   AWAIT(count(kFinished) == 2);
