@@ -100,6 +100,7 @@ void Page::awakeFromNib() {
       if (isDestructoring) return;
       loadHistory();
       fetchMissingPictures();
+      fetchMissingSubtitles();
       downloadTaskCollection->setPlaceholder("暂无下载任务", "将鼠标移到海报上，点“下载”");
       loadDaemonTasks();
       refreshMxgetMvtk();

@@ -450,6 +450,15 @@ TEST_F(Downloads, AFilmsSubtitleComesAndGoesWithIt) {
   EXPECT_THAT(folder.entryList({"*.srt", "*.qvx"}), testing::IsEmpty());
 }
 
+TEST_F(Downloads, ASubtitleThatDidNotComeInOneRunIsFetchedInTheNext) {
+  mService.script("/subtitle/", {.hangsUp = true});
+  add({samples::kFilm});
+  AWAIT(count(kFinished) == 1 && !mService.requests("/subtitle/").empty());
+  mService.restore("/subtitle/");
+  mPage.emplace();
+  AWAIT(!QDir(download_folders::videos()).entryList({"*.srt"}).isEmpty());
+}
+
 TEST_F(Downloads, SayWhatTheyWaitFor) {
   add({samples::kPlainFilm});
   AWAIT(count(kFinished) == 1);

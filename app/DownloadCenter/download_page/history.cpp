@@ -50,10 +50,13 @@ QString stateAfterRestart(const QString& state) {
 }
 
 QVariantMap recordOf(const VideoItem& video) {
-  QVariantMap record{
-      {"tag", stored(video.tag)},           {"tid", stored(video.tid)},
-      {"duration", stored(video.duration)}, {"filesize", stored(video.filesize)},
-      {"trailer", stored(video.trailer)},   {"downloadStatus", stored(video.download_status)}};
+  QVariantMap record{{"tag", stored(video.tag)},
+                     {"tid", stored(video.tid)},
+                     {"duration", stored(video.duration)},
+                     {"filesize", stored(video.filesize)},
+                     {"trailer", stored(video.trailer)},
+                     {"downloadStatus", stored(video.download_status)},
+                     {"awaitsSubtitles", video.awaitsSubtitles}};
   for (const auto& [key, member] : kVideoTexts) record[key] = presentText(video.*member);
   return record;
 }
@@ -87,6 +90,7 @@ VideoPtr videoOf(const QVariant& record) {
   video->filesize = std::trunc(MVHD_doubleValueForKey(record, "filesize"));
   video->trailer = MVHD_intValueForKey(record, "trailer");
   video->download_status = MVHD_intValueForKey(record, "downloadStatus");
+  video->awaitsSubtitles = MVHD_boolValueForKey(record, "awaitsSubtitles");
   return video;
 }
 
