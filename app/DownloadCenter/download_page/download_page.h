@@ -160,6 +160,9 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   void windowChange();
   const TaskList& showItems() const;
 
+  // history.cpp
+  void writeHistory() const;
+
   // adding.cpp
   // The daemon fetches in the order in which it is told: an answer waits for those asked before it.
   void addInTurn(const std::shared_ptr<Action>& turn, Action add);

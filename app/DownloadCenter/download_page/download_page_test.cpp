@@ -27,6 +27,7 @@
 #include "common/osal/product_folders.h"
 #include "common/osal/whole_file.h"
 #include "service/local_service.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
 
@@ -371,6 +372,21 @@ TEST_F(Downloads, FilmsAndPicturesThatMovedWithTheirFoldersAreFound) {
   AWAIT(mPage->videoArray.size() == 1);
   EXPECT_EQ(mPage->videoArray[0]->file_path, download_folders::videos() + "/a film.qvx");
   EXPECT_EQ(mPage->videoArray[0]->thumb_url, download_folders::thumbnails() + "/a.jpg");
+}
+
+TEST_F(Downloads, AChangeThatAFullDiskRefusedIsSavedAtTheEnd) {
+  add({samples::kFilm});
+  AWAIT(count(kFinished) == 1);
+  const QString path = NUVFileHelper::applicationSupportFileAppendingFilename("taskjson");
+  mPage->videoArray[0]->seq = "7";
+  {
+    const support::FullDisk disk(10);
+    mPage->saveHistory();
+    NUVFileHelper::finishReplacing(path);
+  }
+  mPage.emplace();
+  AWAIT(mPage->videoArray.size() == 1);
+  EXPECT_EQ(mPage->videoArray[0]->seq, "7");
 }
 
 TEST_F(Downloads, AHistoryThatWasCutShortKeepsWhatCanBeRead) {

@@ -166,6 +166,10 @@ void Page::saveHistory() {
   if (!mSavedHistory) return;
   QVariantList records = taskToJsonData(taskArray());
   if (records == *mSavedHistory) return;
-  NUVFileHelper::archiveObjectToApplicationSupport(records, kHistoryFile);
   mSavedHistory = std::move(records);
+  writeHistory();
+}
+
+void Page::writeHistory() const {
+  NUVFileHelper::archiveObjectToApplicationSupport(*mSavedHistory, kHistoryFile);
 }
