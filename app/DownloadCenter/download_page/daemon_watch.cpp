@@ -101,12 +101,12 @@ void Page::handOverTokens() {
 }
 
 // Those of a member go on, under the new tokens: each start signs the viewer in again, and a stop
-// would cost what has come.
+// would cost what has come. So do those of a viewer whose membership the service couldn't tell.
 void Page::refreshTaskStatus() {
   if (!mSavedHistory) return;
   refreshMxgetMvtk();
   whenDaemonIsReady([this] {
-    const bool isMember = UserManager::sharedInstance()->isPowerVip();
+    const bool isMember = UserManager::sharedInstance()->mayBePowerVip();
     // The waiting ones first, or they would take the slots that the others give up.
     for (const VideoPtr& video : std::as_const(videoArray)) {
       if (!isMember && video->isForMembers() && video->state == kWaiting) stopMemberVideo(video);

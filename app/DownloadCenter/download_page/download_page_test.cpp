@@ -14,6 +14,7 @@
 
 #include "app/ComponentCenter/controls/custom_button.h"
 #include "app/ComponentCenter/controls/text_views.h"
+#include "app/ComponentCenter/network/open_api_plugin.h"
 #include "app/DownloadCenter/download_manager/download_manager.h"
 #include "app/DownloadCenter/download_manager/download_window.h"
 #include "app/DownloadCenter/download_page/download_folders.h"
@@ -350,6 +351,31 @@ TEST_F(Downloads, AMembersVideoOutlastsANewSignIn) {
   NUVNotification::syncPostNotify(commands::kUserStatusRefresh);
   EXPECT_EQ(count(kDownloading), 1);
   EXPECT_THAT(segmentFiles(), testing::Not(testing::IsEmpty()));
+}
+
+TEST_F(Downloads, AMembersVideoStopsOnlyOnceTheServiceToldThatTheViewerIsNone) {
+  addAndCatchRunning({samples::kPlainFilm});
+  mPage->videoArray[0]->download_status = kDownloadForMembers;
+  constexpr const char* kMembership = "mirvo.premiums.show.valid.member.nuv";
+  mService.script(kMembership, {.status = 500});
+  int refreshes = 0;
+  kit::Notifications::observe(commands::kUserStatusRefresh, &mContext,
+                              [&](const QVariant&) { ++refreshes; });
+  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
+                                              VNAFNetworking2Plugin::kRequestType);
+  const auto ann = mService.viewers().signIn("Ann", false);
+  const auto signOut = qScopeGuard([] { UserManager::reSet(); });
+  UserManager::requestLoginToken({{"stoken", ann.stoken().c_str()},
+                                  {"ptoken", ann.ptoken().c_str()},
+                                  {"mvtk", ann.mvtk().c_str()}},
+                                 nullptr, nullptr);
+  AWAIT(refreshes == 1);
+  EXPECT_EQ(count(kDownloading), 1);
+
+  mService.script(kMembership, {});
+  UserManager::userInfoDetailWithCompletion();
+  AWAIT(refreshes == 2);
+  EXPECT_EQ(count(kFailed), 1);
 }
 
 TEST_F(Downloads, AHistoryThatWasNeverReadIsNotOverwritten) {

@@ -28,7 +28,7 @@ namespace {
 // The service's refusal of a video that has to be paid for.
 constexpr char kNotPaid[] = "2001-255";
 
-bool isMember() { return UserManager::sharedInstance()->isPowerVip(); }
+bool isMember() { return UserManager::sharedInstance()->mayBePowerVip(); }
 
 bool lacksMembership(const VideoItem& video) { return video.isForMembers() && !isMember(); }
 
