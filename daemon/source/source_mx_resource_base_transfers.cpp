@@ -259,8 +259,7 @@ int source_mx_resource_base::download_procedure_bottom_half(const error_code& er
   clear_preload_mark(context->nth);
   // The network or the server may come back, however long that takes. But where the service answers
   // and the address that it gives is dead from the beginning, there is none to wait for.
-  const bool isDeadAddress =
-      is_unreachable(error) && !context->real_uri.empty() && get_download_offset() == 0;
+  const bool isDeadAddress = error && !context->real_uri.empty() && get_download_offset() == 0;
   lacked_server(error, connection) && !isDeadAddress ? count_missing_server() : count_attempt();
   // Short segments would crawl at one a tick. A range that brought nothing waits for the tick, so
   // that a broken server isn't asked without a pause.
@@ -296,7 +295,12 @@ void source_mx_resource_base::notify_step(int itype, http_connection& connection
 
 bool source_mx_resource_base::lacked_server(const error_code& error,
                                             const connection_ptr& connection) {
-  return is_unreachable(error) || (connection && is_outage(answer_of(*connection).status()));
+  if (is_unreachable(error)) return true;
+  if (!connection) return false;
+  const int status = answer_of(*connection).status();
+  // It may still be starting, or only its gateway is there.
+  const bool tookAndSaidNothing = error && error != invalid_response && status < 0;
+  return tookAndSaidNothing || is_outage(status);
 }
 
 http_response_parser& source_mx_resource_base::answer_of(http_connection& connection) {

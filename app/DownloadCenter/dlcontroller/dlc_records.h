@@ -60,6 +60,8 @@ struct dlctask {
   dlcfileinfo fileinfo;
   dlcstatus status;
   std::vector<std::string> cache;  // the files that go when the task is deleted
+  // Those of earlier runs too. The film may since come in other parts.
+  std::vector<std::string> earlierCache;
 };
 
 struct dlcloadresult {

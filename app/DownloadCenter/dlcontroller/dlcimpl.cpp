@@ -55,7 +55,11 @@ int dlcimpl::request(const dlcrequest& command) {
   }
   // A replayed task doesn't know its files. They go first, before the daemon can take the next add
   // of the same video and open them again.
-  if (command.kind == dlcrequest::kDelete) removeCacheFiles(command.value);
+  if (const dlctask* const task = findTask(command.value);
+      task && command.kind == dlcrequest::kDelete) {
+    removeFiles(task->cache);
+    removeFiles(task->earlierCache);
+  }
   mRunner->writeToStdin(*line);
   return 0;
 }
@@ -84,10 +88,14 @@ int dlcimpl::reorder(const std::string& ids) {
   return 0;
 }
 
-void dlcimpl::removeCacheFiles(int32_t tid) {
-  const dlctask* const task = findTask(tid);
-  if (!task) return;
-  for (const std::string& file : task->cache) {
+std::vector<std::string> outdatedFiles(const dlctask& task) {
+  std::vector<std::string> files = task.earlierCache;
+  std::erase_if(files, [&](const auto& file) { return std::ranges::count(task.cache, file) > 0; });
+  return files;
+}
+
+void dlcimpl::removeFiles(const std::vector<std::string>& files) const {
+  for (const std::string& file : files) {
     if (!file.empty()) utils::filesystem_remove(file.starts_with('/') ? file : pathOf(file));
   }
 }

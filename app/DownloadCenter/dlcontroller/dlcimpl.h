@@ -10,6 +10,9 @@ struct cJSON;
 
 namespace xo::svc::dlcontroller {
 
+// Of earlier runs, and of no use any more.
+std::vector<std::string> outdatedFiles(const dlctask& task);
+
 // The application's end of the protocol with one daemon, which lives as long as this does. It keeps
 // the list of the daemon's unfinished tasks, and "dlc.json" from which a later daemon gets them.
 class dlcimpl final : public IDLController, public dlcprocess::CallBack {
@@ -42,7 +45,7 @@ class dlcimpl final : public IDLController, public dlcprocess::CallBack {
   dlctask* findTask(int32_t tid);
   void forgetTask(int32_t tid);
   int reorder(const std::string& ids);
-  void removeCacheFiles(int32_t tid);
+  void removeFiles(const std::vector<std::string>& files) const;
 
   // dlcimpl_lines.cpp
   void handleMember(std::string_view name, const cJSON* element);

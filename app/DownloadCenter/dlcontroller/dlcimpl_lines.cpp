@@ -79,7 +79,10 @@ void dlcimpl::handleReply(const cJSON* element) {
 
 void dlcimpl::handleStatus(const cJSON* element) {
   const dlcstatus status{numberOf(element, "tid"), textOf(element, "st")};
-  if (status.state == "DL_SUCCEEDED") forgetTask(status.tid);
+  if (const dlctask* const task = findTask(status.tid); task && status.state == "DL_SUCCEEDED") {
+    removeFiles(outdatedFiles(*task));
+    forgetTask(status.tid);
+  }
   if (dlctask* const task = findTask(status.tid)) task->status = status;
   notify(status);
 }

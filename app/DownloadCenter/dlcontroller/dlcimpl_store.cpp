@@ -29,6 +29,7 @@ void writeTask(cJSON* object, const dlctask& task) {
 
   cJSON* const cache = cJSON_AddArrayToObject(object, "cache");
   for (const std::string& file : task.cache) addText(appendObject(cache), "cache", file);
+  for (const std::string& file : outdatedFiles(task)) addText(appendObject(cache), "cache", file);
 }
 
 const cJSON* firstElement(const cJSON* object, const char* name) {
@@ -57,6 +58,7 @@ dlctask readTask(const cJSON* object) {
   for (const cJSON* file = firstElement(object, "cache"); file; file = file->next) {
     task.cache.push_back(textOf(file, "cache"));
   }
+  task.earlierCache = task.cache;
   return task;
 }
 

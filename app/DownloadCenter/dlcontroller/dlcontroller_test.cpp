@@ -164,6 +164,22 @@ TEST_F(Client, KeepsEachReplayedTaskWithItsOwnFilesWhenOneIsRefused) {
   EXPECT_THAT(stored, Not(HasSubstr("mvseg://b")));
 }
 
+TEST_F(Client, AFilmThatComesInOtherPartsAfterARestartLeavesNoneBehind) {
+  for (const char* file : {"old", "kept"}) ASSERT_TRUE(WriteWholeFile(mHome / file, ""));
+  ASSERT_TRUE(WriteWholeFile(mHome / "dlc.json", R"({"tasks":[
+      {"url":"mvseg://a","cache":[{"cache":"old"},{"cache":"kept"}]}]})"));
+  const auto controller = control();
+  ASSERT_EQ(controller->request({.kind = dlcrequest::kLoad}), 0);
+  ASSERT_EQ(mReplies.awaited(1).at(0).loaded.tasks.size(), 1u);
+  std::string line = R"({"cache":[{"cache":"new","cacheid":"1"},{"cache":"kept","cacheid":"1"}]})";
+  controller->parseLine(line);
+  EXPECT_TRUE(exists(mHome / "old")) << "the daemon may go on with it after all";
+  line = R"({"stn":[{"tid":"1","st":"DL_SUCCEEDED"}]})";
+  controller->parseLine(line);
+  EXPECT_FALSE(exists(mHome / "old"));
+  EXPECT_TRUE(exists(mHome / "kept"));
+}
+
 TEST_F(Client, AnswersALoadThatFindsNothingAndSurvivesOddLines) {
   const auto controller = control();
   EXPECT_EQ(controller->request({.kind = dlcrequest::kLoad}), dlcimpl::kStoreMissing);

@@ -251,7 +251,7 @@ void Page::finishVideo(const VideoPtr& video) {
   askForCount(*video);
   sendNotifMessage(*video, false);
   updateSysSpace();
-  fetchSubtitles(*video);
+  fetchSubtitles(video);
 }
 
 void Page::updateProgressChanged(const QString& json) {

@@ -100,18 +100,20 @@ void Page::handOverTokens() {
                                           escape(user->ptoken()));
 }
 
-// A member's downloads stop too, and go on with a retry under the new tokens.
+// Those of a member go on, under the new tokens: each start signs the viewer in again, and a stop
+// would cost what has come. So do those of a viewer whose membership the service couldn't tell.
 void Page::refreshTaskStatus() {
   if (!mSavedHistory) return;
   refreshMxgetMvtk();
   whenDaemonIsReady([this] {
+    const bool isMember = UserManager::sharedInstance()->mayBePowerVip();
     // The waiting ones first, or they would take the slots that the others give up.
     for (const VideoPtr& video : std::as_const(videoArray)) {
-      if (video->isForMembers() && video->state == kWaiting) stopMemberVideo(video);
+      if (!isMember && video->isForMembers() && video->state == kWaiting) stopMemberVideo(video);
     }
     for (const VideoPtr& video : std::as_const(videoArray)) {
       if (!video->isForMembers()) continue;
-      if (video->state == kDownloading || video->state == kPaused) {
+      if (!isMember && (video->state == kDownloading || video->state == kPaused)) {
         stopMemberVideo(video);
       } else if (const TaskPtr task = video->task.lock(); task && video->state == kFailed) {
         updateTaskState(*task, *video);

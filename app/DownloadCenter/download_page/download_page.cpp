@@ -100,6 +100,7 @@ void Page::awakeFromNib() {
       if (isDestructoring) return;
       loadHistory();
       fetchMissingPictures();
+      fetchMissingSubtitles();
       downloadTaskCollection->setPlaceholder("暂无下载任务", "将鼠标移到海报上，点“下载”");
       loadDaemonTasks();
       refreshMxgetMvtk();
@@ -194,6 +195,7 @@ void Page::updateSysSpace() { spaceLabel->setText(hardDiskSpaceView->updateSysSp
 void Page::destructor() {
   if (std::exchange(isDestructoring, true)) return;
   saveTasks();
+  if (mSavedHistory) writeHistory();  // A full disk may have refused the last changes.
   stopMxgetTimer();
   mHeldActions.clear();
   mDaemonIsReady = false;

@@ -35,7 +35,9 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   const TaskList& taskArray() const;
 
   // subtitles.cpp
-  static void fetchSubtitles(const VideoItem& video);
+  void fetchSubtitles(const VideoPtr& video);
+  // The last run may have ended before they came.
+  void fetchMissingSubtitles();
 
   // history.cpp
   static QVariantList taskToJsonData(const TaskList& tasks);
@@ -157,6 +159,9 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   void dimIdleButtons();
   void windowChange();
   const TaskList& showItems() const;
+
+  // history.cpp
+  void writeHistory() const;
 
   // adding.cpp
   // The daemon fetches in the order in which it is told: an answer waits for those asked before it.

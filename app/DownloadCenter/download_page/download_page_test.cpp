@@ -14,6 +14,7 @@
 
 #include "app/ComponentCenter/controls/custom_button.h"
 #include "app/ComponentCenter/controls/text_views.h"
+#include "app/ComponentCenter/network/open_api_plugin.h"
 #include "app/DownloadCenter/download_manager/download_manager.h"
 #include "app/DownloadCenter/download_manager/download_window.h"
 #include "app/DownloadCenter/download_page/download_folders.h"
@@ -23,9 +24,11 @@
 #include "app/DownloadCenter/task_cells/task_collection.h"
 #include "app/NUVNotification/commands.h"
 #include "app/PlayCenter/views/episode_button.h"
+#include "app/UserCenter/session/user_manager.h"
 #include "common/osal/product_folders.h"
 #include "common/osal/whole_file.h"
 #include "service/local_service.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
 
@@ -303,9 +306,15 @@ TEST_F(Downloads, AFailedMergeShowsAndCanBeRetried) {
   EXPECT_EQ(cell(0)->stateLabel->text(), kFailed);
   EXPECT_EQ(cell(0)->errorNoteField->text(), "缓存出现异常请重试");
   AWAIT(mBadges.last() == 0);
+  const size_t fetched = mService.requests("/media/").size();
+  for (int retry = 0; retry < 2; ++retry) {
+    click(cell(0)->controlBtn);
+    AWAIT(!mPage->videoArray[0]->isBeingAdded && count(kFailed) == 1);
+  }
   remove(working("VideoCache"));
   click(cell(0)->controlBtn);
   AWAIT(count(kFinished) == 1);
+  EXPECT_EQ(mService.requests("/media/").size(), fetched);
 
   add({samples::kPlainFilm, samples::kFilm});
   AWAIT(count(kFinished) == 2);
@@ -333,6 +342,42 @@ TEST_F(Downloads, AMembersVideoStopsAtLogoutAndAGuestCannotRetryIt) {
   AWAIT(store()["tasks"].toList().isEmpty() && mBadges.last() == 0);
 }
 
+TEST_F(Downloads, AMembersVideoOutlastsANewSignIn) {
+  addAndCatchRunning({samples::kPlainFilm});
+  mPage->videoArray[0]->download_status = kDownloadForMembers;
+  QString& level = UserManager::sharedInstance()->mmid;
+  const auto signOut = qScopeGuard([&, before = level] { level = before; });
+  level = "100002";
+  NUVNotification::syncPostNotify(commands::kUserStatusRefresh);
+  EXPECT_EQ(count(kDownloading), 1);
+  EXPECT_THAT(segmentFiles(), testing::Not(testing::IsEmpty()));
+}
+
+TEST_F(Downloads, AMembersVideoStopsOnlyOnceTheServiceToldThatTheViewerIsNone) {
+  addAndCatchRunning({samples::kPlainFilm});
+  mPage->videoArray[0]->download_status = kDownloadForMembers;
+  constexpr const char* kMembership = "mirvo.premiums.show.valid.member.nuv";
+  mService.script(kMembership, {.status = 500});
+  int refreshes = 0;
+  kit::Notifications::observe(commands::kUserStatusRefresh, &mContext,
+                              [&](const QVariant&) { ++refreshes; });
+  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
+                                              VNAFNetworking2Plugin::kRequestType);
+  const auto ann = mService.viewers().signIn("Ann", false);
+  const auto signOut = qScopeGuard([] { UserManager::reSet(); });
+  UserManager::requestLoginToken({{"stoken", ann.stoken().c_str()},
+                                  {"ptoken", ann.ptoken().c_str()},
+                                  {"mvtk", ann.mvtk().c_str()}},
+                                 nullptr, nullptr);
+  AWAIT(refreshes == 1);
+  EXPECT_EQ(count(kDownloading), 1);
+
+  mService.script(kMembership, {});
+  UserManager::userInfoDetailWithCompletion();
+  AWAIT(refreshes == 2);
+  EXPECT_EQ(count(kFailed), 1);
+}
+
 TEST_F(Downloads, AHistoryThatWasNeverReadIsNotOverwritten) {
   const QVariantMap video{{"state", kFinished}, {"file_path", "/old"}, {"filesize", 3e9}};
   NUVFileHelper::archiveObjectToApplicationSupport(
@@ -341,6 +386,33 @@ TEST_F(Downloads, AHistoryThatWasNeverReadIsNotOverwritten) {
   AWAIT(mPage->videoArray.size() == 1);
   EXPECT_EQ(mPage->videoArray[0]->file_path, "/old");
   EXPECT_EQ(mPage->videoArray[0]->filesize, 3e9);
+}
+
+TEST_F(Downloads, FilmsAndPicturesThatMovedWithTheirFoldersAreFound) {
+  const QVariantMap video{{"state", kFinished},
+                          {"filepath", "/old/work/VideoCache/a film.qvx"},
+                          {"thumb_url", "/old/work/thumb/a.jpg"}};
+  NUVFileHelper::archiveObjectToApplicationSupport(
+      QVariantList{QVariantMap{{"videos", QVariantList{video}}}}, "taskjson");
+  mPage.emplace();
+  AWAIT(mPage->videoArray.size() == 1);
+  EXPECT_EQ(mPage->videoArray[0]->file_path, download_folders::videos() + "/a film.qvx");
+  EXPECT_EQ(mPage->videoArray[0]->thumb_url, download_folders::thumbnails() + "/a.jpg");
+}
+
+TEST_F(Downloads, AChangeThatAFullDiskRefusedIsSavedAtTheEnd) {
+  add({samples::kFilm});
+  AWAIT(count(kFinished) == 1);
+  const QString path = NUVFileHelper::applicationSupportFileAppendingFilename("taskjson");
+  mPage->videoArray[0]->seq = "7";
+  {
+    const support::FullDisk disk(10);
+    mPage->saveHistory();
+    NUVFileHelper::finishReplacing(path);
+  }
+  mPage.emplace();
+  AWAIT(mPage->videoArray.size() == 1);
+  EXPECT_EQ(mPage->videoArray[0]->seq, "7");
 }
 
 TEST_F(Downloads, AHistoryThatWasCutShortKeepsWhatCanBeRead) {
@@ -418,6 +490,15 @@ TEST_F(Downloads, AFilmsSubtitleComesAndGoesWithIt) {
   EXPECT_EQ(folder.entryList({"*.srt"}), QStringList(film + ".0.字幕.srt"));
   clickAndConfirm(cell(0)->delBtn);
   EXPECT_THAT(folder.entryList({"*.srt", "*.qvx"}), testing::IsEmpty());
+}
+
+TEST_F(Downloads, ASubtitleThatDidNotComeInOneRunIsFetchedInTheNext) {
+  mService.script("/subtitle/", {.hangsUp = true});
+  add({samples::kFilm});
+  AWAIT(count(kFinished) == 1 && !mService.requests("/subtitle/").empty());
+  mService.restore("/subtitle/");
+  mPage.emplace();
+  AWAIT(!QDir(download_folders::videos()).entryList({"*.srt"}).isEmpty());
 }
 
 TEST_F(Downloads, SayWhatTheyWaitFor) {

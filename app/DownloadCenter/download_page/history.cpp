@@ -3,6 +3,7 @@
 #include <QFile>
 
 #include "app/ComponentCenter/settings/file_helper.h"
+#include "app/DownloadCenter/download_page/download_folders.h"
 #include "app/DownloadCenter/download_page/download_page.h"
 #include "app/DownloadCenter/task_cells/task_collection.h"
 #include "sdk/values/safe_value.h"
@@ -36,16 +37,26 @@ double stored(Number number) {
   return static_cast<float>(number);
 }
 
+// The folder may have moved since, with all that is in it.
+QString foundIn(const QString& folder, const QString& path) {
+  const bool wasThere =
+      path.startsWith('/') && path.section('/', -2, -2) == folder.section('/', -1);
+  return wasThere ? folder + '/' + path.section('/', -1) : path;
+}
+
 // Nothing waits in a daemon that has just started.
 QString stateAfterRestart(const QString& state) {
   return state.isEmpty() || state == task_states::kWaiting ? task_states::kPaused : state;
 }
 
 QVariantMap recordOf(const VideoItem& video) {
-  QVariantMap record{
-      {"tag", stored(video.tag)},           {"tid", stored(video.tid)},
-      {"duration", stored(video.duration)}, {"filesize", stored(video.filesize)},
-      {"trailer", stored(video.trailer)},   {"downloadStatus", stored(video.download_status)}};
+  QVariantMap record{{"tag", stored(video.tag)},
+                     {"tid", stored(video.tid)},
+                     {"duration", stored(video.duration)},
+                     {"filesize", stored(video.filesize)},
+                     {"trailer", stored(video.trailer)},
+                     {"downloadStatus", stored(video.download_status)},
+                     {"awaitsSubtitles", video.awaitsSubtitles}};
   for (const auto& [key, member] : kVideoTexts) record[key] = presentText(video.*member);
   return record;
 }
@@ -72,11 +83,14 @@ VideoPtr videoOf(const QVariant& record) {
     (*video).*member = MVHD_stringValueForKey(record, key);
   }
   if (video->file_path.isNull()) video->file_path = MVHD_stringValueForKey(record, "file_path");
+  video->file_path = foundIn(download_folders::videos(), video->file_path);
+  video->thumb_url = foundIn(download_folders::thumbnails(), video->thumb_url);
   video->state = stateAfterRestart(video->state);
   video->duration = std::trunc(MVHD_doubleValueForKey(record, "duration"));
   video->filesize = std::trunc(MVHD_doubleValueForKey(record, "filesize"));
   video->trailer = MVHD_intValueForKey(record, "trailer");
   video->download_status = MVHD_intValueForKey(record, "downloadStatus");
+  video->awaitsSubtitles = MVHD_boolValueForKey(record, "awaitsSubtitles");
   return video;
 }
 
@@ -152,6 +166,10 @@ void Page::saveHistory() {
   if (!mSavedHistory) return;
   QVariantList records = taskToJsonData(taskArray());
   if (records == *mSavedHistory) return;
-  NUVFileHelper::archiveObjectToApplicationSupport(records, kHistoryFile);
   mSavedHistory = std::move(records);
+  writeHistory();
+}
+
+void Page::writeHistory() const {
+  NUVFileHelper::archiveObjectToApplicationSupport(*mSavedHistory, kHistoryFile);
 }

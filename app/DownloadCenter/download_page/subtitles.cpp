@@ -10,20 +10,38 @@
 
 using Page = MediaDownloadViewController;
 
-// The daemon leaves them out. Without them the film is still whole, so a failure is only logged.
-void Page::fetchSubtitles(const VideoItem& video) {
+// The daemon leaves them out. Without them the film is still whole, so those that don't come wait
+// for the next start.
+void Page::fetchSubtitles(const VideoPtr& video) {
+  video->awaitsSubtitles = true;
+  const auto end = [self = QPointer(this), video] {
+    video->awaitsSubtitles = false;
+    if (self) self->saveTasks(false);
+  };
   const QString vid =
-      QUrl::fromPercentEncoding(video.downurl.section("://", 1).section('?', 0, 0).toUtf8());
-  HLPPlayService::request({.id = vid}, [film = video.file_path](const PlayInfoExchange& answer) {
-    int number = 0;
-    for (const OfferedSubtitle& subtitle : subtitlesIn(answer.data)) {
-      const QString path = pathBeside(film, number++, subtitle);
-      MVJsonClient::sharedInstance()->downloadFileWithOption(
-          subtitle.url, path,
-          [film, path](const auto&) {
-            if (!QFile::exists(film)) QFile::remove(path);  // deleted in the meantime
-          },
-          [path](const auto&) { qWarning("no subtitle %s", qUtf8Printable(path)); });
-    }
-  });
+      QUrl::fromPercentEncoding(video->downurl.section("://", 1).section('?', 0, 0).toUtf8());
+  HLPPlayService::request(
+      {.id = vid}, [film = video->file_path, end](const PlayInfoExchange& answer) {
+        if (answer.error) return;
+        const QList<OfferedSubtitle> offered = subtitlesIn(answer.data);
+        if (offered.isEmpty()) return end();
+        const auto missing = std::make_shared<qsizetype>(offered.size());
+        int number = 0;
+        for (const OfferedSubtitle& subtitle : offered) {
+          const QString path = pathBeside(film, number++, subtitle);
+          MVJsonClient::sharedInstance()->downloadFileWithOption(
+              subtitle.url, path,
+              [film, path, missing, end](const auto&) {
+                if (!QFile::exists(film)) QFile::remove(path);  // deleted in the meantime
+                if (--*missing == 0) end();
+              },
+              [path](const auto&) { qWarning("no subtitle %s", qUtf8Printable(path)); });
+        }
+      });
+}
+
+void Page::fetchMissingSubtitles() {
+  for (const VideoPtr& video : listedVideos()) {
+    if (video->awaitsSubtitles) fetchSubtitles(video);
+  }
 }

@@ -28,7 +28,7 @@ namespace {
 // The service's refusal of a video that has to be paid for.
 constexpr char kNotPaid[] = "2001-255";
 
-bool isMember() { return UserManager::sharedInstance()->isPowerVip(); }
+bool isMember() { return UserManager::sharedInstance()->mayBePowerVip(); }
 
 bool lacksMembership(const VideoItem& video) { return video.isForMembers() && !isMember(); }
 
@@ -48,12 +48,17 @@ bool canResume(const VideoItem& video) {
   return video.tid != VideoItem::kNone && video.state == kPaused;
 }
 
-// Whether a retry may keep what has been fetched. Not when the files are at fault: a whole film
-// that couldn't be merged, or a crash of the daemon at the same place again.
+// A whole film that couldn't be merged, or a crash of the daemon. But the folder for films may also
+// have been away.
+bool mayHaveBadFiles(const VideoItem& video) {
+  return video.errorCode == task_errors::kDaemonGone ||
+         (video.errorCode.isEmpty() && video.oldprogress == "100");
+}
+
+// Whether a retry may keep what has been fetched. Not when the last one came to the same end.
 bool canGoOn(const VideoItem& video) {
-  if (video.tid == VideoItem::kNone) return false;
-  if (video.errorCode.isEmpty()) return video.oldprogress != "100";
-  return video.errorCode != task_errors::kDaemonGone || video.oldprogress != video.progressAtCrash;
+  if (video.tid == VideoItem::kNone || video.hasLostFile) return false;
+  return !mayHaveBadFiles(video) || video.oldprogress != video.progressAtRetry;
 }
 
 bool hasFile(const VideoItem& video) { return QFileInfo(video.file_path).isFile(); }
@@ -124,7 +129,8 @@ void Page::retry(const VideoPtr& video) {
   if (video->isBeingAdded) return;  // a second click: the daemon would refuse the URL
   if (hasItsFileBack(*video)) return finishAgain(video);
   if (!canGoOn(*video)) return startAnew(video);
-  if (video->errorCode == task_errors::kDaemonGone) video->progressAtCrash = video->oldprogress;
+  const bool canBeStored = QFileInfo(download_folders::videos()).isDir();
+  if (canBeStored && mayHaveBadFiles(*video)) video->progressAtRetry = video->oldprogress;
   video->showErrorCode("");
   video->isBeingAdded = true;
   downloadWrapInterface->onStart(video->tid);
@@ -154,6 +160,7 @@ void Page::startAnew(const VideoPtr& video) {
   video->takeNewTag();
   video->showErrorCode("");
   video->showProgress("");
+  video->progressAtRetry.clear();
   addDownloadTask(video);
 }
 

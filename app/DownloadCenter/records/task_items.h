@@ -64,7 +64,8 @@ struct VideoItem {
   bool isBeingAdded = false;                 // the reply to its add or retry is still to come
   bool hasLostFile = false;                  // since it was finished
   Awaited awaited = Awaited::kNothing;
-  QString progressAtCrash;  // at the last retry after a crash of the daemon
+  QString progressAtRetry;       // at the last one that may have kept bad files
+  bool awaitsSubtitles = false;  // since it was finished
   QString title;
   QString encodevid;
   double duration = 0;  // seconds

@@ -103,7 +103,9 @@ void UserManager::requestMyInfo(double, std::function<void(const MyInfo&)> succe
 void UserManager::getUserVIPInfo(const QString&, double, DictionarySuccess success,
                                  ServiceFailure failure) {
   const auto answered = [this, success](const QVariantMap& answer) {
-    const QVariantMap result = MVHD_dictionaryValueForKey(answer, "result").toMap();
+    const QVariant level = MVHD_dictionaryValueForKey(answer, "result");
+    const QVariantMap result = level.toMap();
+    if (level.isValid()) mKnowsLevel = true;
     if (isText(result["mmid"])) mmid = result["mmid"].toString();
     if (isText(result["exptime"])) vipExptime = result["exptime"].toString();
     if (!result.isEmpty()) vipIconURLString = MVHD_stringValueForKey(result, "icon");

@@ -5,6 +5,7 @@
 #include "app/ComponentCenter/settings/settings_keys.h"
 #include "app/NUVNotification/commands.h"
 #include "sdk/support/device.h"
+#include "sdk/values/safe_value.h"
 #include "sdk/values/url_encode.h"
 
 UserManager* UserManager::sharedInstance() {
@@ -21,6 +22,12 @@ QString UserManager::userId() const {
   return is_login ? access_my_info.userid : QString::fromStdString(SystemInfor::peerid());
 }
 
+bool UserManager::mayBePowerVip() const {
+  if (isPowerVip() || mKnowsLevel) return isPowerVip();
+  const auto* settings = THDataManager::sharedManager();
+  return is_login || booleanOf(settings->exportWithObjectForKey(settings_keys::user_autoLogin));
+}
+
 void UserManager::reSet() {
   UserManager& user = *sharedInstance();
   ++user.mSession;
@@ -30,6 +37,7 @@ void UserManager::reSet() {
   user.access_my_info.reSet();
   user.vipIconURLString.clear();
   user.mmid = user.vipExptime = "";
+  user.mKnowsLevel = false;
   user.myticketsNum = 0;
   removeStoredSession();
 }

@@ -27,6 +27,8 @@ class UserManager {
   QString ptoken() const { return is_login ? user_info.ptoken : ""; }
   QString mvtk() const { return is_login ? user_info.mvtk : ""; }
   bool isPowerVip() const { return mmid == "100002" || mmid == "100006"; }
+  // Also while the service has yet to tell, be it in this sign-in or in one that is still to come.
+  bool mayBePowerVip() const;
   int getUserTicket() const { return myticketsNum; }
   void updateTicket() { --myticketsNum; }
 
@@ -115,6 +117,7 @@ class UserManager {
   unsigned mSession = 0;        // counts the calls of reSet
   unsigned mLastExchange = 0;   // counts the requests for tokens
   unsigned mTakenExchange = 0;  // the latest that has signed in
+  bool mKnowsLevel = false;
   QTimer mRefreshTimer;
   Renewal mRenewal;
   CrossLogin mCrossLogin;
