@@ -124,8 +124,10 @@ bool windowsCanBeTranslucent() {
 
 bool suspendXScreenSaver(bool suspend) {
   xcb_connection_t* const server = xServer();
+  // Null if the server has gone, as at a logout.
+  const auto* saver = server ? xcb_get_extension_data(server, &xcb_screensaver_id) : nullptr;
   // Asking for an extension that is missing would end the connection.
-  if (!server || !xcb_get_extension_data(server, &xcb_screensaver_id)->present) return false;
+  if (!saver || !saver->present) return false;
   return !owned(xcb_request_check(server, xcb_screensaver_suspend_checked(server, suspend)));
 }
 

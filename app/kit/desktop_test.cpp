@@ -1,6 +1,7 @@
 #include "app/kit/desktop.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 #include <xcb/screensaver.h>
 #include <xcb/xcb.h>
 
@@ -131,4 +132,14 @@ TEST(Desktop, TheScreenStaysOnWhileXsSaverIsSuspended) {
   EXPECT_FALSE(QTest::qWaitFor(isBlank, 2500));
   EXPECT_TRUE(kit::suspendXScreenSaver(false));
   EXPECT_TRUE(QTest::qWaitFor(isBlank, 30'000));
+}
+
+TEST(Desktop, LetsTheScreenSleepThoughTheXServerHasGone) {
+  const auto letSleepTwice = [] {
+    const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+    close(xcb_get_file_descriptor(x11->connection()));
+    kit::suspendXScreenSaver(false);  // may only notice it
+    std::_Exit(kit::suspendXScreenSaver(false));
+  };
+  EXPECT_EXIT(letSleepTwice(), testing::ExitedWithCode(0), "");
 }

@@ -178,9 +178,11 @@ bool MainViewController::leadThroughPopover(const QWindow* target, const QEvent&
   const QWindow* ours = window()->windowHandle();
   if (event.type() != QEvent::KeyPress || (target != ours && target->transientParent() != ours))
     return false;
-  const int key = static_cast<const QKeyEvent&>(event).key();
-  return std::ranges::any_of(std::array{mRecordPopover, mLoginPopover}, [key](NUVPopover* popover) {
-    return popover && popover->isShown() && popover->handleKey(key);
+  const auto& press = static_cast<const QKeyEvent&>(event);
+  const int key = press.key();
+  const bool isHeldReturn = press.isAutoRepeat() && (key == Qt::Key_Return || key == Qt::Key_Enter);
+  return std::ranges::any_of(std::array{mRecordPopover, mLoginPopover}, [&](NUVPopover* popover) {
+    return popover && popover->isShown() && (isHeldReturn || popover->handleKey(key));
   });
 }
 

@@ -184,6 +184,29 @@ TEST_F(MainView, APopoverGoesWithItsWindow) {
   EXPECT_EQ(popovers(), 0);
 }
 
+TEST_F(MainView, AHeldReturnClicksAButtonOfAPopoverOnce) {
+  view.show();
+  const QWidget* anchor = view.topContentView->playRecord;
+  QCursor::setPos(anchor->mapToGlobal(anchor->rect().center()));
+  view.topContentView->playRecord->enterAction(view.topContentView->playRecord);
+  const QWidgetList windows = QApplication::topLevelWidgets();
+  const auto popover = std::ranges::find_if(windows, [](const QWidget* window) {
+    return window->isVisible() && window->windowType() == Qt::Tool;
+  });
+  ASSERT_NE(popover, windows.end());
+  QPushButton button((*popover)->findChild<QWidget*>());
+  button.setFocusPolicy(Qt::TabFocus);
+  button.show();
+  int clicks = 0;
+  QObject::connect(&button, &QPushButton::clicked, &view, [&] { ++clicks; });
+  QTest::keyClick(view.windowHandle(), Qt::Key_Tab);
+  for (const bool isRepeat : {false, true, true}) {
+    QKeyEvent press(QEvent::KeyPress, Qt::Key_Return, {}, {}, isRepeat);
+    QCoreApplication::sendEvent(view.windowHandle(), &press);
+  }
+  EXPECT_EQ(clicks, 1);
+}
+
 TEST_F(MainView, AQuickClickWhereAnArrowOrAWindowHasJustGonePlaysNoFilm) {
   view.show();
   const QWidget* poster = nullptr;
