@@ -208,6 +208,7 @@ TEST(MainSource, ADownloadThatHasBegunOutlastsALossOfTheNetworkOrOfItsServer) {
   const std::pair<HttpReply, std::string> losses[] = {
       {{.headers = {"Location: http://127.0.0.1:1/"}, .status = 302}, R"("refused":1)"},
       {{.cutHeadAfter = 0}, R"("bconnect":2005)"},
+      {{.body = kBytes, .cutAfter = 0}, R"("bconnect":2005)"},
       {{.status = 502}, R"("status":502)"},
       {{.body = "<html>", .status = 504}, R"("status":504)"}};
   for (const auto& [loss, told] : losses) {

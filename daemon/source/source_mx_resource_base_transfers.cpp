@@ -297,10 +297,12 @@ bool source_mx_resource_base::lacked_server(const error_code& error,
                                             const connection_ptr& connection) {
   if (is_unreachable(error)) return true;
   if (!connection) return false;
-  const int status = answer_of(*connection).status();
-  // It may still be starting, or only its gateway is there.
-  const bool tookAndSaidNothing = error && error != invalid_response && status < 0;
-  return tookAndSaidNothing || is_outage(status);
+  const http_response_parser& answer = answer_of(*connection);
+  const bool hasRefused = answer.status() >= 0 && !http_parser::is_ok_status(answer.status());
+  // It may still be starting, or only its gateway is there, or the disk behind it is away.
+  const bool fellSilent =
+      error && error != invalid_response && !hasRefused && answer.received() == 0;
+  return fellSilent || is_outage(answer.status());
 }
 
 http_response_parser& source_mx_resource_base::answer_of(http_connection& connection) {
