@@ -231,6 +231,14 @@ TEST(MainSource, ANewListLosesNothingOfWhatHasCome) {
   EXPECT_THAT(daemon.ranges(), ElementsAre("bytes=0-", rest, rest, rest));
 }
 
+TEST(MainSource, ABrokenTransferLeavesAMarkOfAllThatHasCome) {
+  const HttpReply pieces{.body = kBytes, .bytesPerSecond = 500'000, .cutAfter = 100'000};
+  ClipDaemon daemon({pieces, {.status = 503}});
+  const task_ptr task = daemon.add(kUrl);
+  ASSERT_TRUE(daemon.tick_until(task, [&] { return daemon.ranges().size() > 1; }));
+  EXPECT_THAT(ReadWholeFile("parts/seg").value(), HasSubstr("i100000ei100000e"));
+}
+
 TEST(MainSource, AFilmThatIsReplacedWhileItLoadsIsFetchedAnewAndLeavesNothingBehind) {
   ClipDaemon daemon({kCut, kWhole});
   const task_ptr task = daemon.add_and_receive_some();

@@ -255,6 +255,7 @@ int source_mx_resource_base::download_procedure_bottom_half(const error_code& er
   if (context->result >= 0 && !answerIsOver) return 0;
   if (connection) connection->should_close_sock_ = true;
   cache->end_download();
+  cache->save_head();  // The next bytes may come only in another run.
   unregister_http_connection(context->nth, connection);
   clear_preload_mark(context->nth);
   // The network or the server may come back, however long that takes. But where the service answers
