@@ -59,6 +59,8 @@ class http_parser {
   int64_t range_first() const { return mMessage.rangeFirst; }
   int64_t range_last() const { return mMessage.rangeLast; }
   int64_t instance_length() const { return mMessage.instanceLength; }
+  /// Of the body, also what the owner has taken.
+  int64_t received() const { return mMessage.received; }
   /// Takes all pieces out as one buffer; null when there are none.
   buffer_ptr take_body();
 

@@ -208,6 +208,7 @@ TEST(MainSource, ADownloadThatHasBegunOutlastsALossOfTheNetworkOrOfItsServer) {
   const std::pair<HttpReply, std::string> losses[] = {
       {{.headers = {"Location: http://127.0.0.1:1/"}, .status = 302}, R"("refused":1)"},
       {{.cutHeadAfter = 0}, R"("bconnect":2005)"},
+      {{.body = kBytes, .cutAfter = 0}, R"("bconnect":2005)"},
       {{.status = 502}, R"("status":502)"},
       {{.body = "<html>", .status = 504}, R"("status":504)"}};
   for (const auto& [loss, told] : losses) {
@@ -228,6 +229,14 @@ TEST(MainSource, ANewListLosesNothingOfWhatHasCome) {
   daemon.expect_success(daemon.add(kUrl));
   const std::string rest = "bytes=100000-";
   EXPECT_THAT(daemon.ranges(), ElementsAre("bytes=0-", rest, rest, rest));
+}
+
+TEST(MainSource, ABrokenTransferLeavesAMarkOfAllThatHasCome) {
+  const HttpReply pieces{.body = kBytes, .bytesPerSecond = 500'000, .cutAfter = 100'000};
+  ClipDaemon daemon({pieces, {.status = 503}});
+  const task_ptr task = daemon.add(kUrl);
+  ASSERT_TRUE(daemon.tick_until(task, [&] { return daemon.ranges().size() > 1; }));
+  EXPECT_THAT(ReadWholeFile("parts/seg").value(), HasSubstr("i100000ei100000e"));
 }
 
 TEST(MainSource, AFilmThatIsReplacedWhileItLoadsIsFetchedAnewAndLeavesNothingBehind) {

@@ -255,6 +255,7 @@ int source_mx_resource_base::download_procedure_bottom_half(const error_code& er
   if (context->result >= 0 && !answerIsOver) return 0;
   if (connection) connection->should_close_sock_ = true;
   cache->end_download();
+  cache->save_head();  // The next bytes may come only in another run.
   unregister_http_connection(context->nth, connection);
   clear_preload_mark(context->nth);
   // The network or the server may come back, however long that takes. But where the service answers
@@ -297,10 +298,12 @@ bool source_mx_resource_base::lacked_server(const error_code& error,
                                             const connection_ptr& connection) {
   if (is_unreachable(error)) return true;
   if (!connection) return false;
-  const int status = answer_of(*connection).status();
-  // It may still be starting, or only its gateway is there.
-  const bool tookAndSaidNothing = error && error != invalid_response && status < 0;
-  return tookAndSaidNothing || is_outage(status);
+  const http_response_parser& answer = answer_of(*connection);
+  const bool hasRefused = answer.status() >= 0 && !http_parser::is_ok_status(answer.status());
+  // It may still be starting, or only its gateway is there, or the disk behind it is away.
+  const bool fellSilent =
+      error && error != invalid_response && !hasRefused && answer.received() == 0;
+  return fellSilent || is_outage(answer.status());
 }
 
 http_response_parser& source_mx_resource_base::answer_of(http_connection& connection) {

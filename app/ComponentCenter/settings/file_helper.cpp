@@ -145,8 +145,14 @@ bool NUVFileHelper::removeFileAtHomeDirectoryWithFileName(const QString& name, Q
   return outcomeOf(!file.fileName().isEmpty() && file.remove(), file, error);
 }
 
-void NUVFileHelper::archiveObjectToApplicationSupport(const QVariant& object, const QString& name) {
-  saveDictionaryToApplicationSupport({{kArchiveRoot, object}}, name);
+void NUVFileHelper::archiveObjectToApplicationSupport(const QVariant& object, const QString& name,
+                                                      std::function<void(bool isWritten)> done) {
+  const QString path = applicationSupportFileAppendingFilename(name);
+  if (path.isNull()) return;
+  replaceLater(path, [path, object, done] {
+    const bool isWritten = kit::writePlist(path, QVariantMap{{kArchiveRoot, object}});
+    if (done) done(isWritten);
+  });
 }
 
 QVariant NUVFileHelper::unarchivedObjectFromApplicationSupportWithFileName(const QString& name) {

@@ -38,8 +38,9 @@ struct NUVFileHelper {
                              QString* error = nullptr);
   static bool removeFileAtHomeDirectoryWithFileName(const QString& name, QString* error = nullptr);
 
-  // The object is made of what a property list can hold.
-  static void archiveObjectToApplicationSupport(const QVariant& object, const QString& name);
+  // The object is made of what a property list can hold. `done` is called on the writing thread.
+  static void archiveObjectToApplicationSupport(const QVariant& object, const QString& name,
+                                                std::function<void(bool isWritten)> done = nullptr);
   static QVariant unarchivedObjectFromApplicationSupportWithFileName(const QString& name);
   static QVariant unarchivedObjectAtPath(const QString& path);
   // What can be read of a damaged archive. The file is set aside, under a name that tells the time.

@@ -104,6 +104,11 @@ std::string dlcimpl::pathOf(const std::string& name) const {
   return utils::combine_path_name(mWorkingPath, name);
 }
 
+std::string dlcimpl::nameOf(const std::string& path) const {
+  const std::string folder = pathOf("");
+  return path.starts_with(folder) ? path.substr(folder.size()) : path;
+}
+
 dlctask* dlcimpl::findTask(int32_t tid) {
   const auto found = std::ranges::find(mTasks, tid, &dlctask::tid);
   return found == mTasks.end() ? nullptr : &*found;

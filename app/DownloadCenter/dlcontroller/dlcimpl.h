@@ -42,6 +42,8 @@ class dlcimpl final : public IDLController, public dlcprocess::CallBack {
 
  private:
   std::string pathOf(const std::string& name) const;
+  // How the store names a file, which may move with the working folder.
+  std::string nameOf(const std::string& path) const;
   dlctask* findTask(int32_t tid);
   void forgetTask(int32_t tid);
   int reorder(const std::string& ids);

@@ -116,7 +116,7 @@ void dlcimpl::handleCache(const cJSON* array) {
     dlctask* const task = findTask(numberOf(element, "cacheid"));
     if (!task) continue;
     if (std::exchange(current, task->tid) != task->tid) task->cache.clear();
-    std::string file = textOf(element, "cache");
+    std::string file = nameOf(textOf(element, "cache"));
     if (std::ranges::count(task->cache, file) == 0) task->cache.push_back(std::move(file));
   }
 }

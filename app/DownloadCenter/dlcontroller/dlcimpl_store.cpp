@@ -58,7 +58,6 @@ dlctask readTask(const cJSON* object) {
   for (const cJSON* file = firstElement(object, "cache"); file; file = file->next) {
     task.cache.push_back(textOf(file, "cache"));
   }
-  task.earlierCache = task.cache;
   return task;
 }
 
@@ -104,7 +103,9 @@ int dlcimpl::readStore() {
   max_dl_speed = numberOf(root.get(), "max_dl_speed");
   max_concurrent_tasks = numberOf(root.get(), "max_concurrent_tasks");
   for (const cJSON* task = firstElement(root.get(), "tasks"); task; task = task->next) {
-    mPending.push_back(readTask(task));
+    dlctask& stored = mPending.emplace_back(readTask(task));
+    for (std::string& file : stored.cache) file = nameOf(file);
+    stored.earlierCache = stored.cache;
   }
   return 0;
 }

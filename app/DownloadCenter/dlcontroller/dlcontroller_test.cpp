@@ -171,8 +171,16 @@ TEST_F(Client, AFilmThatComesInOtherPartsAfterARestartLeavesNoneBehind) {
   const auto controller = control();
   ASSERT_EQ(controller->request({.kind = dlcrequest::kLoad}), 0);
   ASSERT_EQ(mReplies.awaited(1).at(0).loaded.tasks.size(), 1u);
-  std::string line = R"({"cache":[{"cache":"new","cacheid":"1"},{"cache":"kept","cacheid":"1"}]})";
+  std::string line = R"({"cache":[{"cache":"new","cacheid":"1"},{"cache":")" +
+                     (mHome / "kept").string() + R"(","cacheid":"1"}]})";
   controller->parseLine(line);
+  controller->request({.kind = dlcrequest::kSave});
+  std::string stored;
+  EXPECT_TRUE(waitUntil([&] {
+    stored = ReadWholeFile(mHome / "dlc.json").value();
+    return stored.find("new") != stored.npos;
+  }));
+  EXPECT_THAT(stored, Not(HasSubstr(mHome.path().string()))) << "the folder may move";
   EXPECT_TRUE(exists(mHome / "old")) << "the daemon may go on with it after all";
   line = R"({"stn":[{"tid":"1","st":"DL_SUCCEEDED"}]})";
   controller->parseLine(line);

@@ -1,15 +1,16 @@
 // What the daemon's replies and events change in the tasks.
 
 #include <QJsonDocument>
+#include <QStorageInfo>
 
 #include "app/DownloadCenter/dlcontroller/dlc_records.h"
+#include "app/DownloadCenter/download_page/download_folders.h"
 #include "app/DownloadCenter/download_page/download_page.h"
 #include "app/DownloadCenter/facade/download_wrap_interface.h"
 #include "app/DownloadCenter/records/task_states.h"
 #include "app/NUVNotification/commands.h"
 #include "app/kit/user_notifications.h"
 #include "common/osal/product_folders.h"
-#include "common/xo/util/support_helpers.h"
 #include "sdk/values/safe_value.h"
 #include "sdk/values/url_encode.h"
 
@@ -240,9 +241,10 @@ void Page::askForCount(const VideoItem& ended) { downloadWrapInterface->onPause(
 void Page::explainFailure(VideoItem& video) {
   askForCount(video);
   updateSysSpace();
-  // The daemon gives no code for this. The merge needs room for the film once more.
-  const double room = SystemInfor::fileSystemFreeSpace().value_or(video.filesize);
-  if (video.errorCode.isEmpty() && room < video.filesize) {
+  // The daemon gives no code for this. The merge needs room for the film once more, and the folder
+  // for films may lie on a disk of its own.
+  const QStorageInfo disk(download_folders::videos());
+  if (video.errorCode.isEmpty() && disk.isValid() && disk.bytesAvailable() < video.filesize) {
     video.showErrorCode(task_errors::kDiskFull);
   }
 }

@@ -195,7 +195,6 @@ void Page::updateSysSpace() { spaceLabel->setText(hardDiskSpaceView->updateSysSp
 void Page::destructor() {
   if (std::exchange(isDestructoring, true)) return;
   saveTasks();
-  if (mSavedHistory) writeHistory();  // A full disk may have refused the last changes.
   stopMxgetTimer();
   mHeldActions.clear();
   mDaemonIsReady = false;

@@ -4,6 +4,7 @@
 #include <QTimer>
 #include <QWidget>
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -160,9 +161,6 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   void windowChange();
   const TaskList& showItems() const;
 
-  // history.cpp
-  void writeHistory() const;
-
   // adding.cpp
   // The daemon fetches in the order in which it is told: an answer waits for those asked before it.
   void addInTurn(const std::shared_ptr<Action>& turn, Action add);
@@ -209,7 +207,9 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   void deleteWholeTask(const TaskPtr& task);
   void deleteEpisodeRow(const TaskPtr& row);
 
-  std::optional<QVariantList> mSavedHistory;  // what the file holds; nothing before it is read
+  std::optional<QVariantList> mSavedHistory;  // what the file is to hold; nothing before it is read
+  const std::shared_ptr<std::atomic<bool>> mHistoryIsWritten =
+      std::make_shared<std::atomic<bool>>(true);
   QTimer mProgressSave;
   bool mDaemonIsReady = false;
   QList<Action> mHeldActions;

@@ -400,7 +400,7 @@ TEST_F(Downloads, FilmsAndPicturesThatMovedWithTheirFoldersAreFound) {
   EXPECT_EQ(mPage->videoArray[0]->thumb_url, download_folders::thumbnails() + "/a.jpg");
 }
 
-TEST_F(Downloads, AChangeThatAFullDiskRefusedIsSavedAtTheEnd) {
+TEST_F(Downloads, AChangeThatAFullDiskRefusedIsSavedOnceThereIsRoom) {
   add({samples::kFilm});
   AWAIT(count(kFinished) == 1);
   const QString path = NUVFileHelper::applicationSupportFileAppendingFilename("taskjson");
@@ -410,9 +410,7 @@ TEST_F(Downloads, AChangeThatAFullDiskRefusedIsSavedAtTheEnd) {
     mPage->saveHistory();
     NUVFileHelper::finishReplacing(path);
   }
-  mPage.emplace();
-  AWAIT(mPage->videoArray.size() == 1);
-  EXPECT_EQ(mPage->videoArray[0]->seq, "7");
+  AWAIT(ReadWholeFile(path.toStdString())->find("<string>7</string>") != std::string::npos);
 }
 
 TEST_F(Downloads, AHistoryThatWasCutShortKeepsWhatCanBeRead) {

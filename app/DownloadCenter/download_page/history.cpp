@@ -165,11 +165,10 @@ void Page::loadHistory() {
 void Page::saveHistory() {
   if (!mSavedHistory) return;
   QVariantList records = taskToJsonData(taskArray());
-  if (records == *mSavedHistory) return;
+  if (records == *mSavedHistory && *mHistoryIsWritten) return;
   mSavedHistory = std::move(records);
-  writeHistory();
-}
-
-void Page::writeHistory() const {
-  NUVFileHelper::archiveObjectToApplicationSupport(*mSavedHistory, kHistoryFile);
+  NUVFileHelper::archiveObjectToApplicationSupport(
+      *mSavedHistory, kHistoryFile,
+      [isWritten = mHistoryIsWritten](bool done) { *isWritten = done; });
+  mProgressSave.start();  // A full disk may refuse it.
 }

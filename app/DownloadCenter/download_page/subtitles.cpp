@@ -42,6 +42,7 @@ void Page::fetchSubtitles(const VideoPtr& video) {
 
 void Page::fetchMissingSubtitles() {
   for (const VideoPtr& video : listedVideos()) {
-    if (video->awaitsSubtitles) fetchSubtitles(video);
+    // Beside a film whose disk is away they would be taken for leftovers.
+    if (video->awaitsSubtitles && QFile::exists(video->file_path)) fetchSubtitles(video);
   }
 }

@@ -48,11 +48,16 @@ bool canResume(const VideoItem& video) {
   return video.tid != VideoItem::kNone && video.state == kPaused;
 }
 
-// A whole film that couldn't be merged, or a crash of the daemon. But the folder for films may also
-// have been away.
+bool canStoreFilms() {
+  const QFileInfo folder(download_folders::videos());
+  return folder.isDir() && folder.isWritable();
+}
+
+// After a crash of the daemon, or when a whole film couldn't be merged. But the folder for films
+// may also have been away then.
 bool mayHaveBadFiles(const VideoItem& video) {
-  return video.errorCode == task_errors::kDaemonGone ||
-         (video.errorCode.isEmpty() && video.oldprogress == "100");
+  if (!video.errorCode.isEmpty()) return video.errorCode == task_errors::kDaemonGone;
+  return video.oldprogress == "100" && canStoreFilms();
 }
 
 // Whether a retry may keep what has been fetched. Not when the last one came to the same end.
@@ -129,8 +134,7 @@ void Page::retry(const VideoPtr& video) {
   if (video->isBeingAdded) return;  // a second click: the daemon would refuse the URL
   if (hasItsFileBack(*video)) return finishAgain(video);
   if (!canGoOn(*video)) return startAnew(video);
-  const bool canBeStored = QFileInfo(download_folders::videos()).isDir();
-  if (canBeStored && mayHaveBadFiles(*video)) video->progressAtRetry = video->oldprogress;
+  video->progressAtRetry = mayHaveBadFiles(*video) ? video->oldprogress : "";
   video->showErrorCode("");
   video->isBeingAdded = true;
   downloadWrapInterface->onStart(video->tid);
