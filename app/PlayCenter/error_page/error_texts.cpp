@@ -62,6 +62,9 @@ constexpr struct {
     {30020, 30020, kNetworkBusy}, {40001, 40002, kNoServer},
 };
 
+// A server that is overloaded or restarts. The play code alone would call its film damaged.
+constexpr int kBusyServerCodes[] = {31408, 31502, 31503, 31504};
+
 constexpr int kCodesWithoutRetry[] = {-4007, -4005, -4002, -4001, -3008, -3005,
                                       -3004, -3003, -2005, -2004, -2001, -308};
 constexpr int kPasswordCodes[] = {-2003, -2002, -107};
@@ -69,6 +72,7 @@ constexpr int kPasswordCodes[] = {-2003, -2002, -107};
 }  // namespace
 
 QString getDetailErrorMsg(int64_t playerCode, int64_t level2) {
+  if (std::ranges::count(kBusyServerCodes, level2)) return kBusy;
   for (const auto& [code, text] : kPlayCodeTexts) {
     if (code == playerCode) return text;
   }

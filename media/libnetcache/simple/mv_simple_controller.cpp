@@ -145,7 +145,8 @@ void CMVSimpleController::onRun() {
   mState = LOAD_MANAGER_STATE_IDLE;
   // The URL is among them.
   while (const MVMessageRef early = mMessages.peekMessage()) processMsg(early);
-  loadStoredSize();
+  // A release overtakes it, and nothing is known of the file then.
+  if (!mStop) loadStoredSize();
   preProcess();
   kSimpleLog.log(LOG_INFO, "After preProcess mState: %d", mState.load());
   mStageCode = 1;
