@@ -227,8 +227,8 @@ void PlayerManager::stopPlayer() {
   // A film that has ended here may still be cast.
   if (mPlayerModel.isWireless) castPlayer()->stop();
   addPlayonlineRecord();
-  mPlayOnlineRecordTimer.stop();
   mPlay = {};
+  if (!isCastUnseen()) mPlayOnlineRecordTimer.stop();
   mRootLayerVC->resetController();
 }
 

@@ -432,6 +432,23 @@ TEST_F(Watching, AFilmWhoseWindowWasClosedKeepsThePlaceThatTheRendererReached) {
   EXPECT_GE(startOf(kFilm), 29);
 }
 
+TEST_F(Watching, AFilmThatIsDeletedFromTheHistoryAfterItsCastStaysDeleted) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  ASSERT_TRUE(open(kPlainFilm));
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
+  ASSERT_TRUE(playsOnTo(20, tv));
+  manager.playerWC()->window()->close();
+  tv.set("TransportState", "STOPPED");
+  ASSERT_TRUE(eventually([&] { return !cast->isPlaying(); }));
+  PlayRecordManage* history = PlayRecordManage::sharedInstance();
+  history->delPlayRecord(history->indexOf(*history->playlogItemWithVid(kPlainFilm)));
+  ASSERT_TRUE(open(kFilm));
+  EXPECT_FALSE(history->playlogItemWithVid(kPlainFilm));
+}
+
 TEST_F(Watching, AFailedSwitchDuringACastLeavesTheRendererAlone) {
   support::ScriptedRenderer tv(network.ssdpPort());
   const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
