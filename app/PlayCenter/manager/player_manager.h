@@ -189,7 +189,7 @@ class PlayerManager : public QObject,
   void updatePlayListView(const QString& pageSource);
   void openByDataSource(const QVariantMap& request);
   QVariantMap requestAgain(const char* source) const;
-  QString languageForNext() const;
+  QString languageToAskFor() const;
   std::optional<QVariantMap> nextRequest(bool automatic) const;
   void prepareNext();
   void followEnd(double secondsLeft);

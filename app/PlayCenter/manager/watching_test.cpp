@@ -754,8 +754,10 @@ TEST_F(Watching, ALanguageThatOneEpisodeLacksIsPlayedAgainInTheNext) {
   ASSERT_TRUE(plays(inEnglish(episodeId(kDubbedShow, 1)).c_str()));
   ASSERT_TRUE(eventually(knowsNext));
   service.script("/ups/get.json",
-                 {.body = toString(QVariantMap{{"data", answer}}).toStdString(), .times = 1});
+                 {.body = toString(QVariantMap{{"data", answer}}).toStdString(), .times = 2});
   bar->nextBtnClick();
+  ASSERT_TRUE(plays(episode(kDubbedShow, 2)));
+  manager.restartPlayer();
   ASSERT_TRUE(plays(episode(kDubbedShow, 2)));
   ASSERT_TRUE(eventually(knowsNext));
   bar->nextBtnClick();
