@@ -403,12 +403,16 @@ TEST_F(Watching, EachFileOfACastIsSentOnceAlsoWhenTheRendererIsChosenEarly) {
   cast->view()->stopButton->click();
 }
 
-TEST_F(Watching, AFilmChosenForARendererWhileItStillLoadsIsCast) {
+TEST_F(Watching, AFilmChosenForARendererWhileItStillLoadsIsCastAlsoAfterAFailedStart) {
   support::ScriptedRenderer tv(network.ssdpPort());
   const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
   ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  service.script("/ups/get.json", {.status = 503});
   manager.openNetFile({{"vid", kPlainFilm}});
   manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(eventually([&] { return page->errorView->isVisible(); }));
+  service.restore("/ups/get.json");
+  page->retryPlayBtn->click();
   ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
   cast->view()->stopButton->click();
 }
