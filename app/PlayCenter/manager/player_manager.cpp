@@ -228,7 +228,7 @@ void PlayerManager::stopPlayer() {
   if (mPlayerModel.isWireless) castPlayer()->stop();
   addPlayonlineRecord();
   mPlay = {};
-  if (!isCastUnseen()) mPlayOnlineRecordTimer.stop();
+  isCastUnseen() ? mPlayOnlineRecordTimer.start() : mPlayOnlineRecordTimer.stop();
   mRootLayerVC->resetController();
 }
 

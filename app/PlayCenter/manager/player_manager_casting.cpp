@@ -71,7 +71,7 @@ QVariantMap PlayerManager::chosenStream() const {
 
 // The window was closed, and the renderer has played on.
 bool PlayerManager::isCastUnseen() const {
-  return mPlayerModel.isWireless && !mPlayerWC->window()->isVisible() && mCastFilm == filmName() &&
+  return mPlayerModel.isWireless && !mPlayer && !mPlay.hasTime && mCastFilm == filmName() &&
          castPlayer()->currentTime() > 0;
 }
 
