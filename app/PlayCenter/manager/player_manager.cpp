@@ -226,8 +226,8 @@ void PlayerManager::stopPlayer() {
   // A film that has ended here may still be cast.
   if (mPlayerModel.isWireless) castPlayer()->stop();
   addPlayonlineRecord();
-  mPlayOnlineRecordTimer.stop();
   mPlay = {};
+  isCastUnseen() ? mPlayOnlineRecordTimer.start() : mPlayOnlineRecordTimer.stop();
   mRootLayerVC->resetController();
 }
 
@@ -251,7 +251,7 @@ bool PlayerManager::showPlayWindow() {
 
 void PlayerManager::playVideoWithParam(const QVariantMap& request) {
   QVariantMap param = request;
-  MVHD_setObject(param, languageForNext(), "lang");
+  MVHD_setObject(param, languageToAskFor(), "lang");
   passOnTracks(param);
   openByDataSource(param);
 }
@@ -361,7 +361,8 @@ void PlayerManager::updatePlayListView(const QString& pageSource) {
 QVariantMap PlayerManager::requestAgain(const char* source) const {
   QVariantMap request = mPlayerModel.playParam;
   request[kVvSource] = source;
-  // Its "lang" has followed the viewer, but counts only without a code.
+  // "lang" follows the viewer, but counts only without a code.
+  MVHD_setObject(request, languageToAskFor(), "lang");
   if (!mPlayerModel.currentLang().isEmpty()) request.remove("langcode");
   mTracks.passOn(request);
   return request;
@@ -397,7 +398,7 @@ void PlayerManager::cbRestartPlayer(const QString& quality) {
 }
 
 // The present one, unless the film lacks the one that the viewer wanted.
-QString PlayerManager::languageForNext() const {
+QString PlayerManager::languageToAskFor() const {
   const QString& wanted = mPlayerModel.wantedLang;
   if (!wanted.isEmpty() && !mPlayerModel.upsMediaInfo.langCodeDic.values().contains(wanted))
     return wanted;
@@ -410,7 +411,7 @@ std::optional<QVariantMap> PlayerManager::nextRequest(bool automatic) const {
   if (!next) return next;
   MVHD_setObject(*next, automatic ? automaticSourceOf(*next) : play_sources::kNextButton,
                  kVvSource);
-  MVHD_setObject(*next, languageForNext(), "lang");
+  MVHD_setObject(*next, languageToAskFor(), "lang");
   passOnTracks(*next);
   return next;
 }

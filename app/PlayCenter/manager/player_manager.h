@@ -166,7 +166,6 @@ class PlayerManager : public QObject,
     int64_t lastUpdateTime = 0;
     QString oldLanguage;  // the code and the quality before a switch
     QString oldquality;
-    QVariantMap chosenRenderer;  // before the first picture
   };
 
   struct LocalPlay {
@@ -189,7 +188,7 @@ class PlayerManager : public QObject,
   void updatePlayListView(const QString& pageSource);
   void openByDataSource(const QVariantMap& request);
   QVariantMap requestAgain(const char* source) const;
-  QString languageForNext() const;
+  QString languageToAskFor() const;
   std::optional<QVariantMap> nextRequest(bool automatic) const;
   void prepareNext();
   void followEnd(double secondsLeft);
@@ -292,7 +291,8 @@ class PlayerManager : public QObject,
   QString mPlayedFile;  // until its checksum is being made
   std::stop_source mHashing;
   bool mCastHasEnded = false;
-  QString mCastFilm;  // what the renderer got last
+  QVariantMap mChosenRenderer;  // gets the film with its first picture
+  QString mCastFilm;            // what the renderer got last
   QVariantMap mCastStream;
   QString mLUCSessionID;
   QTimer mPlayOnlineRecordTimer;

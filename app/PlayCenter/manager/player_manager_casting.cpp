@@ -18,7 +18,7 @@ MXCoreWirelessPlayer* PlayerManager::castPlayer() { return MXCoreWirelessPlayer:
 void PlayerManager::projCurrentVideo(const QVariantMap& deviceInfo) {
   // Before its first picture a film may have no address, and a file no length.
   if (mPlayer && mPlayer->state() != kStateVideoPlaying) {
-    mPlay.chosenRenderer = deviceInfo;
+    mChosenRenderer = deviceInfo;
     return;
   }
   double end = mPlayerModel.upsMediaInfo.duration;
@@ -54,7 +54,7 @@ void PlayerManager::projCurrentVideo(const QVariantMap& deviceInfo) {
 void PlayerManager::recastIfCasting() {
   // Until a switch has ended, the model names the old stream. The first picture leads here again.
   if (mPlayer && mPlayer->state() != kStateVideoPlaying) return;
-  const QVariantMap chosen = std::exchange(mPlay.chosenRenderer, {});
+  const QVariantMap chosen = std::exchange(mChosenRenderer, {});
   if (!chosen.isEmpty()) return projCurrentVideo(chosen);
   if (!mPlayerModel.isWireless) return;
   if (castPlayer()->playsUnfollowed()) {
@@ -71,7 +71,7 @@ QVariantMap PlayerManager::chosenStream() const {
 
 // The window was closed, and the renderer has played on.
 bool PlayerManager::isCastUnseen() const {
-  return mPlayerModel.isWireless && !mPlayerWC->window()->isVisible() && mCastFilm == filmName() &&
+  return mPlayerModel.isWireless && !mPlayer && !mPlay.hasTime && mCastFilm == filmName() &&
          castPlayer()->currentTime() > 0;
 }
 
@@ -103,6 +103,7 @@ void PlayerManager::pauseBeneathCast() {
 }
 
 void PlayerManager::wirelessModel(bool casting) {
+  if (!casting) mChosenRenderer.clear();
   mPlayerModel.isWireless = casting;
   mRootLayerVC->wirelessModel(casting);
   mTitleVC->wirelessModel(casting);
@@ -143,6 +144,7 @@ void PlayerManager::schemeWirelessPlayerStop(Sender, uint64_t, const QVariantLis
 // One that has failed is over: the next video plays in the window.
 void PlayerManager::rlStopPlay() {
   stopPlayer();
+  mChosenRenderer.clear();
   MXEPrerequestManager::sharedManager()->cancel();
   MXCoreWirelessPlayerView* overlay = castPlayer()->view();
   if (!mPlayerModel.isWireless || !overlay) return;

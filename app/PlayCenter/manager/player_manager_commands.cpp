@@ -154,11 +154,14 @@ void PlayerManager::updateTime(double time) {
 void PlayerManager::addPlayonlineRecord() {
   const bool isUnseen = isCastUnseen();
   if (!mPlay.hasTime && !isUnseen) return;
-  if (mPlayerModel.isOnlinePlayType()) {
-    const double time = isUnseen ? castPlayer()->currentTime() : mControllerVC->currentTime();
-    mWatched.moveTo(initWithPlayModel(mPlayerModel, MVHD_asInt(time)));
-  }
-  if (UserManager::sharedInstance()->is_login) mPlayOnlineRecordTimer.start();
+  const int time =
+      MVHD_asInt(isUnseen ? castPlayer()->currentTime() : mControllerVC->currentTime());
+  // An unseen cast may have ended long ago, and its entry may have been deleted or outrun since.
+  const bool isKnown = isUnseen && mWatched.place() && mWatched.place()->point == time;
+  if (mPlayerModel.isOnlinePlayType() && !isKnown)
+    mWatched.moveTo(initWithPlayModel(mPlayerModel, time));
+  if (isUnseen ? castPlayer()->isPlaying() : UserManager::sharedInstance()->is_login)
+    mPlayOnlineRecordTimer.start();
 }
 
 void PlayerManager::updateCacheTime(double fraction) { mControllerVC->updateCacheTime(fraction); }

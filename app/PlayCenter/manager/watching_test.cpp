@@ -403,12 +403,16 @@ TEST_F(Watching, EachFileOfACastIsSentOnceAlsoWhenTheRendererIsChosenEarly) {
   cast->view()->stopButton->click();
 }
 
-TEST_F(Watching, AFilmChosenForARendererWhileItStillLoadsIsCast) {
+TEST_F(Watching, AFilmChosenForARendererWhileItStillLoadsIsCastAlsoAfterAFailedStart) {
   support::ScriptedRenderer tv(network.ssdpPort());
   const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
   ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  service.script("/ups/get.json", {.status = 503});
   manager.openNetFile({{"vid", kPlainFilm}});
   manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(eventually([&] { return page->errorView->isVisible(); }));
+  service.restore("/ups/get.json");
+  page->retryPlayBtn->click();
   ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
   cast->view()->stopButton->click();
 }
@@ -430,6 +434,23 @@ TEST_F(Watching, AFilmWhoseWindowWasClosedKeepsThePlaceThatTheRendererReached) {
   tv.set("TransportState", "STOPPED");
   ASSERT_TRUE(eventually([&] { return !cast->isPlaying(); }));
   EXPECT_GE(startOf(kFilm), 29);
+}
+
+TEST_F(Watching, AFilmThatIsDeletedFromTheHistoryAfterItsCastStaysDeleted) {
+  support::ScriptedRenderer tv(network.ssdpPort());
+  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
+  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  ASSERT_TRUE(open(kPlainFilm));
+  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
+  ASSERT_TRUE(playsOnTo(20, tv));
+  manager.playerWC()->window()->close();
+  tv.set("TransportState", "STOPPED");
+  ASSERT_TRUE(eventually([&] { return !cast->isPlaying(); }));
+  PlayRecordManage* history = PlayRecordManage::sharedInstance();
+  history->delPlayRecord(history->indexOf(*history->playlogItemWithVid(kPlainFilm)));
+  ASSERT_TRUE(open(kFilm));
+  EXPECT_FALSE(history->playlogItemWithVid(kPlainFilm));
 }
 
 TEST_F(Watching, AFailedSwitchDuringACastLeavesTheRendererAlone) {
@@ -759,8 +780,10 @@ TEST_F(Watching, ALanguageThatOneEpisodeLacksIsPlayedAgainInTheNext) {
   ASSERT_TRUE(plays(inEnglish(episodeId(kDubbedShow, 1)).c_str()));
   ASSERT_TRUE(eventually(knowsNext));
   service.script("/ups/get.json",
-                 {.body = toString(QVariantMap{{"data", answer}}).toStdString(), .times = 1});
+                 {.body = toString(QVariantMap{{"data", answer}}).toStdString(), .times = 2});
   bar->nextBtnClick();
+  ASSERT_TRUE(plays(episode(kDubbedShow, 2)));
+  manager.restartPlayer();
   ASSERT_TRUE(plays(episode(kDubbedShow, 2)));
   ASSERT_TRUE(eventually(knowsNext));
   bar->nextBtnClick();
