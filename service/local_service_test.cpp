@@ -227,6 +227,16 @@ TEST_F(Service, AFilmPlaysWhoseFolderWasRenamedAMomentAgo) {
   EXPECT_TRUE(playInfo("vid=" + id).isMember("stream"));
 }
 
+TEST_F(Service, FilmsAreBackWithTheirDrive) {
+  const std::string id = idOf("a film");
+  rename(mFilms, mHome / "drive");
+  create_directory(mFilms);  // where it is mounted
+  EXPECT_FALSE(playInfo("vid=" + id).isMember("stream"));
+  remove(mFilms);
+  rename(mHome / "drive", mFilms);
+  EXPECT_TRUE(playInfo("vid=" + id).isMember("stream"));
+}
+
 TEST_F(Service, ADownloadThatGrowsWhileItPlaysKeepsItsAddress) {
   const std::string id = idOf("a film");
   const std::string address = playInfo("vid=" + id)["stream"][0]["segs"][0]["cdn_url"].asString();
