@@ -498,6 +498,14 @@ TEST_F(Service, ADamagedListOfViewersLosesOnlyWhatIsDamaged) {
   }
 }
 
+TEST_F(Service, AListOfViewersKeepsWhatALaterVersionHasAdded) {
+  const fs::path list = mHome / "viewers/viewers.json";
+  ASSERT_TRUE(WriteWholeFile(list, R"({"accounts":{},"subscriptions":["Dark"],"version":2})"));
+  restart();
+  mService->viewers().signIn("Ann");
+  EXPECT_THAT(*ReadWholeFile(list), HasSubstr(R"("subscriptions":["Dark"],"version":2)"));
+}
+
 TEST_F(Service, AListOfViewersThatTellsNothingIsSetAsideOnce) {
   const fs::path list = mHome / "viewers/viewers.json";
   ASSERT_TRUE(WriteWholeFile(list, "nothing"));
