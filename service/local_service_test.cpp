@@ -239,6 +239,16 @@ TEST_F(Service, AFilmPlaysWhoseFolderWasRenamedAMomentAgo) {
   EXPECT_TRUE(playInfo("vid=" + id).isMember("stream"));
 }
 
+TEST_F(Service, FilmsAreBackWithTheirDrive) {
+  const std::string id = idOf("a film");
+  rename(mFilms, mHome / "drive");
+  create_directory(mFilms);  // where it is mounted
+  EXPECT_FALSE(playInfo("vid=" + id).isMember("stream"));
+  remove(mFilms);
+  rename(mHome / "drive", mFilms);
+  EXPECT_TRUE(playInfo("vid=" + id).isMember("stream"));
+}
+
 TEST_F(Service, ADownloadThatGrowsWhileItPlaysKeepsItsAddress) {
   const std::string id = idOf("a film");
   const std::string address = playInfo("vid=" + id)["stream"][0]["segs"][0]["cdn_url"].asString();
@@ -507,6 +517,14 @@ TEST_F(Service, ADamagedListOfViewersLosesOnlyWhatIsDamaged) {
       isKept |= ReadWholeFile(each.path()) == damaged;
     EXPECT_TRUE(isKept);
   }
+}
+
+TEST_F(Service, AListOfViewersKeepsWhatALaterVersionHasAdded) {
+  const fs::path list = mHome / "viewers/viewers.json";
+  ASSERT_TRUE(WriteWholeFile(list, R"({"accounts":{},"subscriptions":["Dark"],"version":2})"));
+  restart();
+  mService->viewers().signIn("Ann");
+  EXPECT_THAT(*ReadWholeFile(list), HasSubstr(R"("subscriptions":["Dark"],"version":2)"));
 }
 
 TEST_F(Service, AListOfViewersThatTellsNothingIsSetAsideOnce) {

@@ -55,13 +55,15 @@ bool isWhole(const Json::Value& entry) {
   }
 }
 
-// Else the first question for what is damaged would fail, and all pages with it.
+// Else the first question for what is damaged would fail, and all pages with it. Parts that a later
+// version has added are not ours to judge.
 bool isWholeContent(const Json::Value& content) {
-  for (const Json::Value& part : content) {
+  for (const char* name : {"accounts", "comments", "plays"}) {
+    const Json::Value& part = content[name];
     if (!part.isNull() && !part.isObject()) return false;
     for (const Json::Value& value : part) {
-      const bool isGood = value.isArray() ? std::all_of(value.begin(), value.end(), isWhole)
-                                          : value.isNull() || isWhole(value);
+      const bool isGood =
+          value.isArray() ? std::all_of(value.begin(), value.end(), isWhole) : isWhole(value);
       if (!isGood) return false;
     }
   }

@@ -6,6 +6,7 @@
 #include "common/films/film_endings.h"
 #include "common/films/name_text.h"
 #include "common/films/names.h"
+#include "common/osal/ascii_text.h"
 
 namespace service {
 namespace {
@@ -14,18 +15,29 @@ namespace fs = std::filesystem;
 
 constexpr int kDeepestSubtitles = 2;  // "Subs/Film/2_English.srt"
 
+// Other systems don't tell "film" from "Film". A name in another encoding keeps its bytes: two of
+// them could be read as one.
+std::string comparable(const fs::path& path) {
+  fs::path result;
+  for (const fs::path& part : path) {
+    const std::string& name = part.native();
+    result /= isUtf8(name) ? caseless(name) : LowerCase(name);
+  }
+  return result;
+}
+
 // Where it would lie beside its film, without its ending: "Subs/Film/2_English.srt" is that of
-// "Film" as well as "Film.en.srt". Other systems don't tell "film" from "Film".
+// "Film" as well as "Film.en.srt".
 std::string keyOf(const fs::path& path) {
   fs::path key;
   for (const fs::path& part : path.parent_path()) {
     if (!isSubtitleFolder(part)) key /= part;
   }
-  return caseless((key / path.stem()).native());
+  return comparable(key / path.stem());
 }
 
 std::string filmKey(const std::string& path) {
-  return caseless(fs::path(path).replace_extension().native());
+  return comparable(fs::path(path).replace_extension());
 }
 
 // "Film-trailer" and "Extras/Cast", but not "Film 2".

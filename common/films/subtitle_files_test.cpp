@@ -57,5 +57,22 @@ TEST(SubtitleFiles, OfAFolderForAllFilmsBelongToNoneByThemselves) {
   for (const std::string& film : films) EXPECT_TRUE(files.of(film, "en").empty()) << film;
 }
 
+TEST(SubtitleFiles, OfFilmsWithNamesInAnotherEncodingAreTheirOwn) {
+  const std::string country = "桌面/\xB9\xFA\xC8\xCB", great = "桌面/\xB4\xF3\xC8\xCB";
+  const SubtitleFiles files({country + ".mkv", great + ".mkv", "Été/Heat.mkv", "Été/Alien.mkv"},
+                            {country + ".srt", great + ".srt",
+                             "Été/HEAT.fran\xE7"
+                             "ais.srt"});
+  const auto pathsOf = [&](const std::string& film) {
+    Names paths;
+    for (const SubtitleFile& file : files.of(film, "en")) paths.push_back(file.path);
+    return paths;
+  };
+  EXPECT_EQ(pathsOf(country + ".mkv"), Names{country + ".srt"});
+  EXPECT_EQ(pathsOf(great + ".mkv"), Names{great + ".srt"});
+  EXPECT_EQ(pathsOf("Été/Heat.mkv"), Names{"Été/HEAT.fran\xE7"
+                                           "ais.srt"});
+}
+
 }  // namespace
 }  // namespace service

@@ -160,8 +160,11 @@ void OwnCollection::Follower::look() {
     read(files);
     if (mIsStopped) return;
     show(files, state);
-    // Without films the folder may be that of a drive which isn't plugged in.
-    if (!files.films.empty()) {
+    if (files.films.empty()) {
+      // It may be the folder of a drive that isn't plugged in. `mFiles` keeps what that holds, and
+      // is no longer what is shown.
+      mState = OwnFolder::kNone;
+    } else {
       mGone = vanishedFrom(files, knownFilms());
       mFiles = std::move(files);
       saveOwnFiles(mFiles, mMemory);
