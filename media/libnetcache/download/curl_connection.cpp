@@ -128,6 +128,7 @@ void CurlConnection::configure(const DLRequest& request, Options options, const 
   // HTTP/2 would put the connections of an MDLCurl into one.
   set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
   set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+  setList(CURLOPT_HTTP200ALIASES, mStatusList, {"ICY 200 OK"});  // of older radio stations
   set(CURLOPT_BUFFERSIZE, kReceiveBufferSize);
   set(CURLOPT_FOLLOWLOCATION, 1L);
   set(CURLOPT_AUTOREFERER, 1L);

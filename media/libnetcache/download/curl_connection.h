@@ -132,6 +132,7 @@ class CurlConnection {
 
   // libcurl keeps pointers to the lists.
   StringList mHeaderList{nullptr, curl_slist_free_all};
+  StringList mStatusList{nullptr, curl_slist_free_all};
   StringList mResolveList{nullptr, curl_slist_free_all};
   std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> mEasy{nullptr, curl_easy_cleanup};
 };

@@ -57,7 +57,7 @@ HeaderLine ResponseHeaders::read(std::string_view line) {
     mAnswer.complete = status() / 100 != 1;
     return {HeaderLine::kEnd};
   }
-  if (line.starts_with("HTTP/")) return readStatus(line);
+  if (line.starts_with("HTTP/") || line.starts_with("ICY ")) return readStatus(line);
 
   const size_t colon = line.find(':');
   if (colon == line.npos) return {};

@@ -148,6 +148,7 @@ TEST_F(Transfer, GivesRightBytesOrAnError) {
       {"range ignored", {.body = Film(), .ignoreRange = true}, DL_OK, 700'000},
       {"chunked", {.body = Film(), .ignoreRange = true, .chunked = true}, DL_OK, 700'000},
       {"lower case", {.body = Film(), .lowerCaseHeaders = true}, DL_OK, 700'000},
+      {"radio", {.body = Film(), .ignoreRange = true, .likeOldRadio = true}, DL_OK, 700'000},
       {"cut", {.body = Film(), .cutAfter = 2600}, CURLE_PARTIAL_FILE, 2048},
       {"too short", {.body = "abc", .ignoreRange = true}, CURLE_RANGE_ERROR, 0},
       {"late",

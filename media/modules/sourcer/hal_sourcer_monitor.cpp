@@ -42,9 +42,7 @@ void CHalSourcerQueue::MonitorIdle(bool afterRead) {
   if (!afterRead && mDataQueue.empty() && mbFirstSampleTaken && !IsPending(ETYPE_PENDING_EOS)) {
     int32_t video = 0;
     int32_t audio = 0;
-    mpEnv->GetBufferedCounts(&video, &audio);
-    const bool awaitsVideo = mKind.adaptive || !mpOwner->GetEnabledIdentities(MEDIA_VIDEO).empty();
-    if (audio < 1 || (awaitsVideo && video < 1)) {
+    if (IsPipelineDry(&video, &audio)) {
       LogState("BufferMonitor DataQueueIsEmpty in idle.");
       EnterLow(true);
       const SampleTotals& queued = Queued();
@@ -87,11 +85,19 @@ void CHalSourcerQueue::MonitorHigh(bool afterRead) {
   DoStealTime();
 }
 
+// Of sound or pictures alone, the other pipeline is always empty.
+bool CHalSourcerQueue::IsPipelineDry(int32_t* video, int32_t* audio) const {
+  mpEnv->GetBufferedCounts(video, audio);
+  const auto plays = [this](MediaType type) {
+    return !mpOwner->GetEnabledIdentities(type).empty();
+  };
+  return (*video < 1 && plays(MEDIA_VIDEO)) || (*audio < 1 && plays(MEDIA_AUDIO));
+}
+
 void CHalSourcerQueue::CheckUnderflow() {
   int32_t video = 0;
   int32_t audio = 0;
-  mpEnv->GetBufferedCounts(&video, &audio);
-  if (video >= 1 && audio >= 1 && !(mSeek.needLoad && mSeek.refilling)) return;
+  if (!IsPipelineDry(&video, &audio) && !(mSeek.needLoad && mSeek.refilling)) return;
 
   if (!mKind.adaptive) {
     ZudLogPrint(LOG_INFO, mTag, "[REZURE]:DataQueueIsLow plVideoCount(%d), plAudioCount(%d)", video,

@@ -197,6 +197,7 @@ class CHalSourcerQueue : public CActiveObject, public CHalSourcer {
   void MonitorIdle(bool afterRead);
   void MonitorLow();
   void MonitorHigh(bool afterRead);
+  bool IsPipelineDry(int32_t* video, int32_t* audio) const;
   void CheckUnderflow();
   void StopReadingWhenFull(bool afterRead);
   bool DataQueueIsFull() const;

@@ -174,6 +174,22 @@ TEST_F(RealSession, TellsThatASeekWaitsForDataAndGivesUpInTheEnd) {
   }));
 }
 
+TEST_F(RealSession, PlaysSoundThatComesHardlyFasterThanItPlays) {
+  constexpr int kSeconds = 60;
+  const auto sound = support::mediaFile({.seconds = kSeconds,
+                                         .video = "",
+                                         .audio = "libmp3lame",
+                                         .container = "mp3",
+                                         .more = "-b:a 320k"});
+  server.serve("/radio", {.file = sound,
+                          .delay = std::chrono::seconds(1),
+                          .bytesPerSecond = file_size(sound) * 21 / 20 / kSeconds});
+  session.setVolume(1);
+  ASSERT_TRUE(viewing.play(playlistHead(kSeconds) + "#EXTINF:60\n" + server.url("/radio") + "\n",
+                           {{"zplayer_buffertime_before_play", "2"}}));
+  EXPECT_TRUE(waitUntil([&] { return viewing.secondsHeard() > 3; }));
+}
+
 TEST_F(RealSession, SavesThePictureOnScreenAndTellsItsName) {
   const std::string path = home / "picture.png";
   ASSERT_TRUE(viewing.play(playlistHead(30) + entry("", 90, 30)) && heard.await(1017));
