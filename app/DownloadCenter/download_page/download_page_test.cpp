@@ -390,8 +390,8 @@ TEST_F(Downloads, AHistoryThatWasNeverReadIsNotOverwritten) {
 
 TEST_F(Downloads, FilmsAndPicturesThatMovedWithTheirFoldersAreFound) {
   const QVariantMap video{{"state", kFinished},
-                          {"filepath", "/old/work/VideoCache/a film.qvx"},
-                          {"thumb_url", "/old/work/thumb/a.jpg"}};
+                          {"filepath", "/old/home/VideoCache/a film.qvx"},
+                          {"thumb_url", "/old/home/thumb/a.jpg"}};
   NUVFileHelper::archiveObjectToApplicationSupport(
       QVariantList{QVariantMap{{"videos", QVariantList{video}}}}, "taskjson");
   mPage.emplace();

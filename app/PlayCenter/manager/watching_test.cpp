@@ -85,25 +85,6 @@ class Watching : public testing::Test {
     ASSERT_TRUE(eventually([&] { return bar->currentTime() >= seconds; }));
   }
 
-  static auto castsTo(const support::ScriptedRenderer& tv) {
-    return std::ranges::count_if(tv.actions(),
-                                 [](auto& a) { return a.starts_with("SetAVTransportURI"); });
-  }
-
-  // What it tells first counts only once it moves: it may be the place in the film before.
-  static bool playsOnTo(int second, support::ScriptedRenderer& tv) {
-    const auto asked = [&] {
-      return std::ranges::count(tv.actions(), "GetPositionInfo InstanceID=0");
-    };
-    for (const int each : {second - 1, second}) {
-      tv.set("RelTime", "0:00:" + std::to_string(each));
-      const auto before = asked();
-      if (!eventually([&] { return asked() > before + 1; })) return false;
-    }
-    return eventually(
-        [&] { return MXCoreWirelessPlayer::shardeInstance()->currentTime() == second; });
-  }
-
   void drop(const std::filesystem::path& file) {
     QMimeData data;
     data.setUrls({QUrl::fromLocalFile(file.c_str())});
@@ -209,6 +190,37 @@ class Watching : public testing::Test {
   PlayerMediaListViewController* const list = manager.playerWC()->playerMediaListController();
 };
 
+// With a television in the network.
+class WatchingOnTv : public Watching {
+ protected:
+  void SetUp() override {
+    ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+  }
+
+  void castFilm() { manager.projCurrentVideo(cast->deviceInfoList().first().toMap()); }
+
+  auto casts() const {
+    return std::ranges::count_if(tv.actions(),
+                                 [](auto& a) { return a.starts_with("SetAVTransportURI"); });
+  }
+
+  // What it tells first counts only once it moves: it may be the place in the film before.
+  bool playsOnTo(int second) {
+    const auto asked = [&] {
+      return std::ranges::count(tv.actions(), "GetPositionInfo InstanceID=0");
+    };
+    for (const int each : {second - 1, second}) {
+      tv.set("RelTime", "0:00:" + std::to_string(each));
+      const auto before = asked();
+      if (!eventually([&] { return asked() > before + 1; })) return false;
+    }
+    return eventually([&] { return cast->currentTime() == second; });
+  }
+
+  support::ScriptedRenderer tv{network.ssdpPort()};
+  const MXCoreWirelessPlayer* const cast = MXCoreWirelessPlayer::shardeInstance();
+};
+
 TEST_F(Watching, AShowPlaysOnToItsEndPage) {
   ASSERT_TRUE(open(episode(kShortShow, 2)));
   ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
@@ -232,17 +244,14 @@ TEST_F(Watching, AShowPlaysOnToItsEndPage) {
   EXPECT_LT(startOf(episode(kShortShow, 3)), 15) << "a finished video starts anew";
 }
 
-TEST_F(Watching, ACastGoesOnWhereTheWindowWasAndFollowsTheShow) {
-  support::ScriptedRenderer tv(network.ssdpPort());
+TEST_F(WatchingOnTv, ACastGoesOnWhereTheWindowWasAndFollowsTheShow) {
   const auto sent = [&](const std::string& start) {
     return std::ranges::count_if(tv.actions(), [&](auto& a) { return a.starts_with(start); });
   };
-  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
-  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
   ASSERT_TRUE(open(episode(kShortShow, 1)));
   ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
   seekTo(20);
-  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  castFilm();
   EXPECT_TRUE(cast->view()->isVisible());
   ASSERT_TRUE(eventually([&] { return sent("Seek InstanceID=0 Unit=REL_TIME Target=00:00:2"); }));
   EXPECT_TRUE(manager.player()->isPausing());
@@ -262,13 +271,10 @@ TEST_F(Watching, ACastGoesOnWhereTheWindowWasAndFollowsTheShow) {
   EXPECT_TRUE(eventually([&] { return sent("Stop") == 2 && bar->currentTime() > 15; }));
 }
 
-TEST_F(Watching, AFileGoesOnInTheWindowWhereItsCastWas) {
-  support::ScriptedRenderer tv(network.ssdpPort());
-  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
-  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+TEST_F(WatchingOnTv, AFileGoesOnInTheWindowWhereItsCastWas) {
   manager.openLocal({{"filepath", support::mediaFile({.seconds = 30}).c_str()}});
   ASSERT_TRUE(plays());
-  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  castFilm();
   ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
   tv.set("RelTime", "0:00:20");
   ASSERT_TRUE(eventually([&] { return bar->currentTime() == 20; }));
@@ -277,14 +283,11 @@ TEST_F(Watching, AFileGoesOnInTheWindowWhereItsCastWas) {
   EXPECT_GT(bar->currentTime(), 15);
 }
 
-TEST_F(Watching, AFinishedVideoCanBeCastFromItsEndPage) {
-  support::ScriptedRenderer tv(network.ssdpPort());
-  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
-  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+TEST_F(WatchingOnTv, AFinishedVideoCanBeCastFromItsEndPage) {
   ASSERT_TRUE(open(episode(kShortShow, 3)));
   manager.seekPlayer(37);
   ASSERT_TRUE(eventually([&] { return page->endView->isVisible(); }));
-  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  castFilm();
   EXPECT_FALSE(page->isVisible()) << "the cast could not be ended";
   ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
   tv.set("RelTime", "0:00:20");
@@ -294,15 +297,12 @@ TEST_F(Watching, AFinishedVideoCanBeCastFromItsEndPage) {
   EXPECT_GT(bar->currentTime(), 15);
 }
 
-TEST_F(Watching, AFinishedFileCastFromItsEndPageHasItsLengthAndGoesOnInTheWindow) {
-  support::ScriptedRenderer tv(network.ssdpPort());
-  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
-  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+TEST_F(WatchingOnTv, AFinishedFileCastFromItsEndPageHasItsLengthAndGoesOnInTheWindow) {
   manager.openLocal({{"filepath", support::mediaFile({.seconds = 30}).c_str()}});
   ASSERT_TRUE(plays());
   manager.seekPlayer(29);
   ASSERT_TRUE(eventually([&] { return page->endView->isVisible(); }));
-  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  castFilm();
   ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
   bar->progressSeekToDouble(0.5);
   EXPECT_TRUE(eventually([&] {
@@ -315,25 +315,19 @@ TEST_F(Watching, AFinishedFileCastFromItsEndPageHasItsLengthAndGoesOnInTheWindow
   EXPECT_GT(bar->currentTime(), 15);
 }
 
-TEST_F(Watching, AFailedCastIsOverWhenItsWindowIsClosed) {
-  support::ScriptedRenderer tv(network.ssdpPort());
+TEST_F(WatchingOnTv, AFailedCastIsOverWhenItsWindowIsClosed) {
   tv.script("SetAVTransportURI", support::soapFault(716));
-  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
-  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
   ASSERT_TRUE(open(kPlainFilm));
-  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  castFilm();
   ASSERT_TRUE(eventually([&] { return cast->view()->retryButton->isVisible(); }));
   manager.playerWC()->window()->close();
   EXPECT_TRUE(open(kFilm));
   EXPECT_FALSE(cast->view()->isVisible());
 }
 
-TEST_F(Watching, ACastThatEndsAfterItsWindowWasClosedGetsNoFurtherFilm) {
-  support::ScriptedRenderer tv(network.ssdpPort());
-  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
-  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+TEST_F(WatchingOnTv, ACastThatEndsAfterItsWindowWasClosedGetsNoFurtherFilm) {
   ASSERT_TRUE(open(kPlainFilm));
-  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  castFilm();
   ASSERT_TRUE(eventually([&] {
     return testing::Value(tv.actions(), testing::Contains(testing::StartsWith("Play")));
   }));
@@ -344,13 +338,10 @@ TEST_F(Watching, ACastThatEndsAfterItsWindowWasClosedGetsNoFurtherFilm) {
   EXPECT_FALSE(cast->view()->isVisible());
 }
 
-class ReopenedCast : public Watching, public testing::WithParamInterface<const char*> {};
+class ReopenedCast : public WatchingOnTv, public testing::WithParamInterface<const char*> {};
 INSTANTIATE_TEST_SUITE_P(, ReopenedCast, testing::Values("of the service", "a file"));
 
 TEST_P(ReopenedCast, GoesOnWhereTheRendererIs) {
-  support::ScriptedRenderer tv(network.ssdpPort());
-  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
-  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
   const bool isFile = GetParam() == std::string_view("a file");
   const auto openFilm = [&] {
     isFile ? manager.openLocal({{"filepath", support::mediaFile({.seconds = 40}).c_str()}})
@@ -358,7 +349,7 @@ TEST_P(ReopenedCast, GoesOnWhereTheRendererIs) {
   };
   openFilm();
   ASSERT_TRUE(plays());
-  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  castFilm();
   ASSERT_TRUE(eventually([&] {
     return testing::Value(tv.actions(), testing::Contains(testing::StartsWith("Play")));
   }));
@@ -385,31 +376,25 @@ TEST_P(ReopenedCast, GoesOnWhereTheRendererIs) {
     EXPECT_EQ(PlayRecordManage::sharedInstance()->playlogItemWithVid(kPlainFilm)->point, 21);
   }
   manager.openNetFile({{"vid", kFilm}});
-  EXPECT_TRUE(eventually([&] { return castsTo(tv) == 2; })) << "another film follows the cast";
+  EXPECT_TRUE(eventually([&] { return casts() == 2; })) << "another film follows the cast";
 }
 
-TEST_F(Watching, EachFileOfACastIsSentOnceAlsoWhenTheRendererIsChosenEarly) {
-  support::ScriptedRenderer tv(network.ssdpPort());
-  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
-  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+TEST_F(WatchingOnTv, EachFileOfACastIsSentOnceAlsoWhenTheRendererIsChosenEarly) {
   manager.openLocal({{"filepath", support::mediaFile({.seconds = 40}).c_str()}});
-  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
-  ASSERT_TRUE(playsOnTo(20, tv));
-  EXPECT_EQ(castsTo(tv), 1);
+  castFilm();
+  ASSERT_TRUE(playsOnTo(20));
+  EXPECT_EQ(casts(), 1);
   manager.openLocal({{"filepath", support::mediaFile({.seconds = 30}).c_str()}});
-  ASSERT_TRUE(eventually([&] { return castsTo(tv) == 2; }));
-  ASSERT_TRUE(playsOnTo(10, tv));
-  EXPECT_EQ(castsTo(tv), 2);
+  ASSERT_TRUE(eventually([&] { return casts() == 2; }));
+  ASSERT_TRUE(playsOnTo(10));
+  EXPECT_EQ(casts(), 2);
   cast->view()->stopButton->click();
 }
 
-TEST_F(Watching, AFilmChosenForARendererWhileItStillLoadsIsCastAlsoAfterAFailedStart) {
-  support::ScriptedRenderer tv(network.ssdpPort());
-  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
-  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+TEST_F(WatchingOnTv, AFilmChosenForARendererWhileItStillLoadsIsCastAlsoAfterAFailedStart) {
   service.script("/ups/get.json", {.status = 503});
   manager.openNetFile({{"vid", kPlainFilm}});
-  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  castFilm();
   ASSERT_TRUE(eventually([&] { return page->errorView->isVisible(); }));
   service.restore("/ups/get.json");
   page->retryPlayBtn->click();
@@ -417,33 +402,27 @@ TEST_F(Watching, AFilmChosenForARendererWhileItStillLoadsIsCastAlsoAfterAFailedS
   cast->view()->stopButton->click();
 }
 
-TEST_F(Watching, AFilmWhoseWindowWasClosedKeepsThePlaceThatTheRendererReached) {
-  support::ScriptedRenderer tv(network.ssdpPort());
-  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
-  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+TEST_F(WatchingOnTv, AFilmWhoseWindowWasClosedKeepsThePlaceThatTheRendererReached) {
   ASSERT_TRUE(open(kPlainFilm));
-  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  castFilm();
   ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
   manager.playerWC()->window()->close();
-  ASSERT_TRUE(playsOnTo(20, tv));
+  ASSERT_TRUE(playsOnTo(20));
   manager.openNetFile({{"vid", kFilm}});
   EXPECT_EQ(PlayRecordManage::sharedInstance()->playlogItemWithVid(kPlainFilm)->point, 20);
-  ASSERT_TRUE(eventually([&] { return castsTo(tv) == 2; }));
+  ASSERT_TRUE(eventually([&] { return casts() == 2; }));
   manager.playerWC()->window()->close();
-  ASSERT_TRUE(playsOnTo(30, tv));
+  ASSERT_TRUE(playsOnTo(30));
   tv.set("TransportState", "STOPPED");
   ASSERT_TRUE(eventually([&] { return !cast->isPlaying(); }));
   EXPECT_GE(startOf(kFilm), 29);
 }
 
-TEST_F(Watching, AFilmThatIsDeletedFromTheHistoryAfterItsCastStaysDeleted) {
-  support::ScriptedRenderer tv(network.ssdpPort());
-  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
-  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+TEST_F(WatchingOnTv, AFilmThatIsDeletedFromTheHistoryAfterItsCastStaysDeleted) {
   ASSERT_TRUE(open(kPlainFilm));
-  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  castFilm();
   ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
-  ASSERT_TRUE(playsOnTo(20, tv));
+  ASSERT_TRUE(playsOnTo(20));
   manager.playerWC()->window()->close();
   tv.set("TransportState", "STOPPED");
   ASSERT_TRUE(eventually([&] { return !cast->isPlaying(); }));
@@ -453,34 +432,28 @@ TEST_F(Watching, AFilmThatIsDeletedFromTheHistoryAfterItsCastStaysDeleted) {
   EXPECT_FALSE(history->playlogItemWithVid(kPlainFilm));
 }
 
-TEST_F(Watching, AFailedSwitchDuringACastLeavesTheRendererAlone) {
-  support::ScriptedRenderer tv(network.ssdpPort());
-  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
-  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+TEST_F(WatchingOnTv, AFailedSwitchDuringACastLeavesTheRendererAlone) {
   ASSERT_TRUE(open(kFilm));
-  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  castFilm();
   ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
   service.script("/ups/get.json", {.status = 503});
   bar->playerLangViewControllerDidSelected(1, "英语");
   ASSERT_TRUE(eventually(
       [&] { return bar->playMessageView->showtext() == "提醒您语种切换失败，请稍后重试"; }));
-  ASSERT_TRUE(playsOnTo(20, tv));
-  EXPECT_EQ(castsTo(tv), 1);
+  ASSERT_TRUE(playsOnTo(20));
+  EXPECT_EQ(casts(), 1);
   cast->view()->stopButton->click();
 }
 
-TEST_F(Watching, ASwitchDuringACastSendsOnlyTheNewStream) {
-  support::ScriptedRenderer tv(network.ssdpPort());
+TEST_F(WatchingOnTv, ASwitchDuringACastSendsOnlyTheNewStream) {
   const auto addresses = [&] {
     std::vector<std::string> actions = tv.actions();
     std::erase_if(actions, [](auto& a) { return !a.starts_with("SetAVTransportURI"); });
     return actions;
   };
-  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
-  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
   ASSERT_TRUE(open(kFilm));
   bar->barrageButton->click();
-  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  castFilm();
   ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
 
   bar->playerLangViewControllerDidSelected(1, "英语");
@@ -614,15 +587,12 @@ TEST_F(Watching, MusicShowsItsCoverAndTheFilmAfterItDoesNot) {
   }
 }
 
-TEST_F(Watching, ASignInDuringTheCastOfATrialCastsTheWholeFilm) {
-  support::ScriptedRenderer tv(network.ssdpPort());
-  const MXCoreWirelessPlayer* cast = MXCoreWirelessPlayer::shardeInstance();
-  ASSERT_TRUE(eventually([&] { return tv.announce(), !cast->deviceInfoList().isEmpty(); }));
+TEST_F(WatchingOnTv, ASignInDuringTheCastOfATrialCastsTheWholeFilm) {
   ASSERT_TRUE(open(kPaidFilm));
-  manager.projCurrentVideo(cast->deviceInfoList().first().toMap());
+  castFilm();
   ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
   ASSERT_TRUE(signIn(service.viewers().signIn("Ann", true)));
-  EXPECT_TRUE(eventually([&] { return castsTo(tv) == 2; }));
+  EXPECT_TRUE(eventually([&] { return casts() == 2; }));
   cast->view()->stopButton->click();
   signOut();
 }
