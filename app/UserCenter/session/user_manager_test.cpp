@@ -14,11 +14,19 @@
 
 namespace {
 
-TEST(UserManager, AnswersThatArriveAfterTheLogoutBringNothingBack) {
+// Of a viewer and the local service.
+class Session : public testing::Test {
+ protected:
+  Session() {
+    VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
+                                                VNAFNetworking2Plugin::kRequestType);
+  }
+
   service::LocalService service;
-  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
-  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
-                                              VNAFNetworking2Plugin::kRequestType);
+  const support::ScopedVariable address{"MIRVO_SERVICE", service.baseAddress()};
+};
+
+TEST_F(Session, AnswersThatArriveAfterTheLogoutBringNothingBack) {
   const auto ann = service.viewers().signIn("Ann", true);
   UserManager* user = UserManager::sharedInstance();
   UserManager::requestLoginToken({{"stoken", ann.stoken().c_str()},
@@ -42,11 +50,7 @@ TEST(UserManager, AnswersThatArriveAfterTheLogoutBringNothingBack) {
   for (const http::Cookie& cookie : http::allCookies()) EXPECT_FALSE(cookie.name.startsWith("P_"));
 }
 
-TEST(UserManager, TellsWhoHasSignedInThoughTheMembershipIsUnknown) {
-  service::LocalService service;
-  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
-  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
-                                              VNAFNetworking2Plugin::kRequestType);
+TEST_F(Session, TellsWhoHasSignedInThoughTheMembershipIsUnknown) {
   UserManager::reSet();
   service.script("mirvo.premiums.show.valid.member.nuv", {.status = 500});
   QObject listener;
@@ -69,11 +73,7 @@ TEST(UserManager, TellsWhoHasSignedInThoughTheMembershipIsUnknown) {
   UserManager::reSet();
 }
 
-TEST(UserManager, AKeyringThatGivesNothingDoesNotEndTheAutomaticLogin) {
-  service::LocalService service;
-  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
-  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
-                                              VNAFNetworking2Plugin::kRequestType);
+TEST_F(Session, AKeyringThatGivesNothingDoesNotEndTheAutomaticLogin) {
   THDataManager& settings = *THDataManager::sharedManager();
   UserManager::reSet();
   settings.importWithObject(1, "user_autoLogin");
@@ -89,11 +89,7 @@ TEST(UserManager, AKeyringThatGivesNothingDoesNotEndTheAutomaticLogin) {
   EXPECT_EQ(service.requests(kExchange).size(), 1u);
 }
 
-TEST(UserManager, ALateAutomaticLoginLeavesWhoHasSignedInByHand) {
-  service::LocalService service;
-  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
-  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
-                                              VNAFNetworking2Plugin::kRequestType);
+TEST_F(Session, ALateAutomaticLoginLeavesWhoHasSignedInByHand) {
   THDataManager& settings = *THDataManager::sharedManager();
   UserManager::reSet();
   settings.importWithObject("refused", "user_ptoken");
@@ -105,12 +101,8 @@ TEST(UserManager, ALateAutomaticLoginLeavesWhoHasSignedInByHand) {
   UserManager::reSet();
 }
 
-TEST(UserManager, ASlowAnswerToTheAutomaticLoginUndoesNoLaterSignIn) {
+TEST_F(Session, ASlowAnswerToTheAutomaticLoginUndoesNoLaterSignIn) {
   constexpr const char* kExchange = "mirvo.user.authorize.stoken.accesstoken.exchange.nuv";
-  service::LocalService service;
-  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
-  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
-                                              VNAFNetworking2Plugin::kRequestType);
   THDataManager& settings = *THDataManager::sharedManager();
   UserManager* user = UserManager::sharedInstance();
   const auto ann = service.viewers().signIn("Ann", true);
@@ -143,11 +135,7 @@ TEST(UserManager, ASlowAnswerToTheAutomaticLoginUndoesNoLaterSignIn) {
   UserManager::reSet();
 }
 
-TEST(UserManager, ARefusalWhileSomebodyIsSignedInEndsNoSession) {
-  service::LocalService service;
-  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
-  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
-                                              VNAFNetworking2Plugin::kRequestType);
+TEST_F(Session, ARefusalWhileSomebodyIsSignedInEndsNoSession) {
   THDataManager& settings = *THDataManager::sharedManager();
   UserManager::reSet();
   UserManager::sharedInstance()->is_login = true;
@@ -169,11 +157,7 @@ TEST(UserManager, ASignOutLeavesNothingToSignInWith) {
   EXPECT_EQ(settings.exportWithObjectForKey("user_autoLogin").toInt(), 0);
 }
 
-TEST(UserManager, ARefusedAutomaticLoginLeavesAGuestsHistory) {
-  service::LocalService service;
-  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
-  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
-                                              VNAFNetworking2Plugin::kRequestType);
+TEST_F(Session, ARefusedAutomaticLoginLeavesAGuestsHistory) {
   THDataManager& settings = *THDataManager::sharedManager();
   UserManager::reSet();
   settings.importWithObject("of an account that is gone", "user_ptoken");
@@ -196,16 +180,12 @@ TEST(UserManager, ALoginThatTheKeyringDoesNotKeepEndsTheAutomaticOne) {
   UserManager::reSet();
 }
 
-TEST(UserManager, WithoutABrowserTellsThePagesAddressAndNotTheLinkThatSignsIn) {
+TEST_F(Session, WithoutABrowserTellsThePagesAddressAndNotTheLinkThatSignsIn) {
   const support::TempFolder folder;
   const std::string opener = folder / "xdg-open";
   ASSERT_TRUE(WriteWholeFile(opener, "#!/bin/sh\necho \"$1\" >\"$0.link\"\nexit 3\n"));
   std::filesystem::permissions(opener, std::filesystem::perms::owner_all);
   const support::ScopedVariable path("PATH", folder.path().string() + ":" + getenv("PATH"));
-  service::LocalService service;
-  const support::ScopedVariable address("MIRVO_SERVICE", service.baseAddress());
-  VNManager::sharedInstance()->registerPlugin(std::make_shared<VNAFNetworking2Plugin>(),
-                                              VNAFNetworking2Plugin::kRequestType);
   service.script(
       "mirvo.user.authorize.genauth.code",
       {.body = R"({"resultCode":0,"content":{"authCode":"SECRET","authCodeExpTime":1}})"});
