@@ -29,7 +29,7 @@ class MultiScreen {
 
   // These make DLNA the current protocol.
   int setCurrentClient(Text uuid);
-  // For a renderer that another one takes over from. It may wait for ten seconds.
+  // For a renderer that another one takes over from. It may wait for some ten seconds.
   void leaveClient(Text uuid, Text uri);
   int setVantorData(int retryCount, int timeout);
   int setVantorStrData(Text json);

@@ -10,7 +10,6 @@
 
 namespace {
 
-// A fuller file is set aside in place of the one before it.
 constexpr qint64 kMaxFileSize = 4 << 20;
 // A server chooses some of the texts, and one line must neither fill the file nor take long.
 constexpr qsizetype kMaxTextLength = 100'000;
@@ -28,16 +27,20 @@ QJsonObject blanked(QJsonObject object) {
 
 }  // namespace
 
-bool appendLogRecord(const char* fileName, const QJsonObject& record) {
+bool appendToLogFile(const char* fileName, const QByteArray& text, qint64 fullSize) {
   const std::filesystem::path path = FolderPath(ProductFolder::kLog) / fileName;
   QFile file(path);
-  // One appending write for each line keeps the threads' lines apart.
   if (!file.open(QIODevice::Append | QIODevice::Unbuffered)) return false;
-  const QByteArray line = QJsonDocument(blanked(record)).toJson(QJsonDocument::Compact) + '\n';
-  const bool isWritten = file.write(line) == line.size();
+  const bool isWritten = file.write(text) == text.size();
   std::error_code ignored;
-  if (file.size() > kMaxFileSize) std::filesystem::rename(path, path.string() + ".old", ignored);
+  if (file.size() > fullSize)
+    std::filesystem::rename(path, path.string() + kSetAsideSuffix, ignored);
   return isWritten;
+}
+
+bool appendLogRecord(const char* fileName, const QJsonObject& record) {
+  return appendToLogFile(
+      fileName, QJsonDocument(blanked(record)).toJson(QJsonDocument::Compact) + '\n', kMaxFileSize);
 }
 
 void TraceFileBridge::append(uint16_t type, uint64_t time, const QString& data,

@@ -6,8 +6,14 @@
 
 class QJsonObject;
 
-// Adds one line to a file in the log folder, which never grows beyond a few megabytes. The secrets
-// in the record's texts are blanked, but not in its lists. Any thread may call it.
+inline constexpr char kSetAsideSuffix[] = ".old";
+
+// Appends to a file in the log folder, in one write, which keeps the threads' texts apart. A file
+// that is fuller than that is set aside in place of the one before it. Any thread may call it.
+bool appendToLogFile(const char* fileName, const QByteArray& text, qint64 fullSize);
+
+// Adds one line to such a file, of a few megabytes. The secrets in the record's texts are blanked,
+// but not in its lists.
 bool appendLogRecord(const char* fileName, const QJsonObject& record);
 
 // Writes "performance.trace" in the log folder, one JSON object a line. Any thread may append.

@@ -6,8 +6,8 @@
 #include "sdk/values/safe_value.h"
 
 // Operations on arrays that give nothing, or change nothing, when an object is absent or an index,
-// a range or an index set does not lie within. An empty index set never does. The client
-// calls none of them, only their tests do.
+// a range or an index set does not lie within. An empty index set never does. Only the
+// thread-safe containers and tests call them.
 
 using IndexSet = std::set<size_t>;
 

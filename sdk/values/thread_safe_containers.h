@@ -31,7 +31,7 @@ class BarrierQueue {
 };
 
 // Once constructed and set up, any thread may use these containers. An index out of range reads as
-// nothing and writes nothing. Enumerators are copies.
+// nothing and writes nothing. Enumerators are copies. The client has none, only their tests do.
 class MVHDThreadSafeMutableArray {
  public:
   explicit MVHDThreadSafeMutableArray(size_t capacity = 0) { setupWithCapacity(capacity); }

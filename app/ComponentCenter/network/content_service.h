@@ -1,9 +1,12 @@
 #pragma once
 
-#include <QString>
+#include "sdk/http/http_client.h"
 
-// Where content pages are asked for. Main thread only.
+// How content pages are asked for. Main thread only.
 
 // Whether the setting "CMSPre" is a true number.
 bool usesPreReleaseContent();
 QString contentServiceUrl();
+// Who asks, as JSON text: the parameter "systemInfo".
+QString contentServiceClient();
+http::Request contentRequest(const QVariantMap& parameters);

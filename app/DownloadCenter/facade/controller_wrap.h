@@ -8,8 +8,8 @@
 class DownloadEvents;
 
 // The bridge between the page and the daemon's controller: commands go down as request records,
-// replies and events come up as texts. Main thread only. Every command but load and save restarts
-// a daemon that is gone, and the new one knows no task.
+// replies and events come up as texts. Main thread only, but for what IDLControllerCallback has.
+// Every command but load and save restarts a daemon that is gone, and the new one knows no task.
 class DlControllerWrap final : public xo::svc::dlcontroller::IDLControllerCallback {
  public:
   using dlcrequest = xo::svc::dlcontroller::dlcrequest;

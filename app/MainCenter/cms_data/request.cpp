@@ -3,14 +3,10 @@
 #include <QJsonDocument>
 
 #include "app/ComponentCenter/network/content_service.h"
-#include "common/xo/util/support_helpers.h"
-#include "sdk/support/device.h"
 #include "sdk/values/safe_value.h"
 #include "sdk/values/text_additions.h"
 
 namespace {
-
-constexpr std::chrono::seconds kTimeout{30};
 
 void deliver(const QByteArray& body, const DictionarySuccess& success,
              const ServiceFailure& failure) {
@@ -36,18 +32,7 @@ bool CMSRequest::isPreEnv() { return usesPreReleaseContent(); }
 
 QString CMSRequest::requestURL() { return contentServiceUrl(); }
 
-QString CMSRequest::systemInfo() {
-  const auto text = [](const std::string& value) {
-    return presentText(QString::fromStdString(value));
-  };
-  return toString({{"apppackagekey", "com.mirvo.dazuvu"},
-                   {"ztdid", presentText(ZTDevice::ztdid())},
-                   {"guid", text(SystemInfor::peerid())},
-                   {"os", text(SystemInfor::osType())},
-                   {"device", "mvmac"},
-                   {"rid", text(SystemInfor::randomID())},
-                   {"ver", text(SystemInfor::appVersion())}});
-}
+QString CMSRequest::systemInfo() { return contentServiceClient(); }
 
 QVariantMap CMSRequest::commonParamsWithParam(const QVariantMap& param) {
   QVariantMap query{{"bizCode", "home"},
@@ -87,9 +72,7 @@ void CMSRequest::requestRecommendDataWithShowId(const QString& showId, const QSt
 void CMSRequest::send(const QVariantMap& query, DictionarySuccess success,
                       ServiceFailure failure) const {
   http::send(
-      {.url = http::withQuery(requestURL(), query),
-       .timeout = kTimeout,
-       .acceptedContentTypes = {"text/html", "application/json"}},
+      contentRequest(query),
       [=, queue = completionQueue](const http::Response& response) {
         queue->async([=, body = response.body] { deliver(body, success, failure); });
       },

@@ -3,7 +3,7 @@
 #include <QUrl>
 
 // The desktop's list of the files used last, as file managers and open panels show it.
-// Main thread only.
+// One thread at a time may call, and waits for the disk.
 struct RecentDocuments {
   static void note(const QUrl& file);
   // Takes out this application's entries. A file that another one has opened too stays listed.

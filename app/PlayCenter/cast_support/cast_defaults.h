@@ -11,7 +11,7 @@ inline constexpr char kMXCoreWirelessHistoryDevInfoDic[] = "kMXCoreWirelessHisto
 
 // Invalid when nothing is stored.
 QVariant read(const QString& key);
-// It is on the disk afterwards.
+// read() sees it at once, the disk a little later.
 void write(const QString& key, const QVariant& value);
 
 }  // namespace cast_defaults

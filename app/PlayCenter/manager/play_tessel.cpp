@@ -2,9 +2,6 @@
 
 #include "app/ComponentCenter/network/content_service.h"
 #include "app/UserCenter/session/user_manager.h"
-#include "common/xo/util/support_helpers.h"
-#include "sdk/http/http_client.h"
-#include "sdk/support/device.h"
 #include "sdk/values/safe_value.h"
 #include "sdk/values/text_additions.h"
 
@@ -25,25 +22,11 @@ void NUVPlayTesselManager::requestPlayTesselWithDictionary(const QVariantMap& di
     parameters["userId"] = user->userId();
   qDebug("dic: %s", qUtf8Printable(toString(parameters)));
 
-  const QString url = http::withQuery(contentServiceUrl(), parameters);
+  const http::Request request = contentRequest(parameters);
   http::send(
-      {.url = url,
-       .timeout = std::chrono::seconds(30),
-       .acceptedContentTypes = {"text/html", "application/json"}},
-      [url](const http::Response&) { qDebug("request: %s\n", qUtf8Printable(url)); }, nullptr);
+      request,
+      [url = request.url](const http::Response&) { qDebug("request: %s\n", qUtf8Printable(url)); },
+      nullptr);
 }
 
-QString NUVPlayTesselManager::systemInfo() {
-  const auto text = [](const std::string& value) {
-    return presentText(QString::fromStdString(value));
-  };
-  return toString({
-      {"apppackagekey", "com.mirvo.dazuvu"},
-      {"ztdid", presentText(ZTDevice::ztdid())},
-      {"guid", text(SystemInfor::peerid())},
-      {"os", text(SystemInfor::osType())},
-      {"device", "mvmac"},
-      {"rid", text(SystemInfor::randomID())},
-      {"ver", text(SystemInfor::appVersion())},
-  });
-}
+QString NUVPlayTesselManager::systemInfo() { return contentServiceClient(); }

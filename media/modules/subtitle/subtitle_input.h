@@ -1,7 +1,7 @@
 #pragma once
 
-// Opens subtitle files and addresses, for which a film waits: a few seconds at most. Results are
-// FFmpeg's.
+// Opens subtitle files and addresses. The film waits meanwhile: 5 s for a silent server, 15 s in
+// all. Results are FFmpeg's.
 
 #include <functional>
 #include <string>

@@ -336,7 +336,7 @@ class HlsExtractor final : public CExtractor,
   } mEarly;
 
   CMutex mSeekLock;   // seeks take turns
-  CMutex mStateLock;  // guards the start position and mpCatalog
+  CMutex mStateLock;  // guards mpCatalog, and up to the start the start position
   CCondition mStateChanged;
   struct {
     int64_t timeUs = 0;
@@ -359,8 +359,9 @@ class HlsExtractor final : public CExtractor,
   bool mbRuningDownloadingWork = false;  // a seek is still to start its period
   int32_t mDownloadingWorkResult = 0;
 
+  std::atomic<uint64_t> mPlaylistHash{0};  // the playlist thread reads it
+
   // The own thread's alone.
-  std::atomic<uint64_t> mPlaylistHash{0};
   bool mbTriedPreload = false;
   bool mbAwaitsRebuild = false;  // nothing has followed the preloaded segment yet
   bool mbPlaylistReady = false;

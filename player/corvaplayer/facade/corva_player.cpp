@@ -94,6 +94,16 @@ CorvaPlayerInterface* CorvaPlayer::instanceOf(int32_t id, const char* operation,
   return instance;
 }
 
+CorvaPlayerInterface* CorvaPlayer::instanceOrActive(int32_t& id) {
+  if (id == -1) {
+    id = mActiveId;
+    log().verbose("destory id is -1, use mActiveId(%d).", id);
+  }
+  CorvaPlayerInterface* const instance = mpInstancePool->getPlayer(id);
+  if (!instance) log().error("Can not get player interface(id:%d).", id);
+  return instance;
+}
+
 // PLAYER_OK when nothing is left to do, PLAYER_NOT_FOUND when the instance must be prepared now.
 int32_t CorvaPlayer::handlePrepareCall(int32_t id) {
   PlayerInstance& record = *mpInstancePool->getInstance(id);
@@ -203,15 +213,8 @@ int32_t CorvaPlayer::release() {
 int32_t CorvaPlayer::destroy(int32_t id) {
   log().trace("%s enter, instance id:[%d]", __func__, id);
   const std::scoped_lock lock(mpInstancePool->mApiLock);
-  if (id == -1) {
-    id = mActiveId;
-    log().verbose("destory id is -1, use mActiveId(%d).", id);
-  }
-  CorvaPlayerInterface* const instance = mpInstancePool->getPlayer(id);
-  if (!instance) {
-    log().error("Can not get player interface(id:%d).", id);
-    return PLAYER_INVALID_OPERATION;
-  }
+  CorvaPlayerInterface* const instance = instanceOrActive(id);
+  if (!instance) return PLAYER_INVALID_OPERATION;
   log().trace("CorvaPlayer destroy(%d) begin stop.", id);
   instance->stop();
   log().trace("CorvaPlayer destroy(%d) begin reset.", id);

@@ -154,6 +154,8 @@ class CorvaPlayer {
 
   // Under the pool's mApiLock.
   CorvaPlayerInterface* instanceOf(int32_t id, const char* operation, Place at = Place::current());
+  // The same where -1 stands for the active source, whose id it then becomes.
+  CorvaPlayerInterface* instanceOrActive(int32_t& id);
   void logMissing(int32_t id, const char* operation, Place at = Place::current()) const;
   CorvaPlayerInterface* ensureInstance(PlayerInstance& record);
   void giveDataSource(PlayerInstance& record);

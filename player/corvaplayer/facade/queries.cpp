@@ -88,15 +88,8 @@ int32_t CorvaPlayer::getDuration(int64_t* msec) {
 int32_t CorvaPlayer::setParameter(int32_t key, const Param& value, int32_t id) {
   log().verbose("%s enter, id:%d", __func__, id);
   const std::scoped_lock lock(mpInstancePool->mApiLock);
-  if (id == -1) {
-    id = mActiveId;
-    log().verbose("destory id is -1, use mActiveId(%d).", id);
-  }
-  CorvaPlayerInterface* const instance = mpInstancePool->getPlayer(id);
-  if (!instance) {
-    log().error("Can not get player interface(id:%d).", id);
-    return PLAYER_INVALID_OPERATION;
-  }
+  CorvaPlayerInterface* const instance = instanceOrActive(id);
+  if (!instance) return PLAYER_INVALID_OPERATION;
   if (key == KEY_PARAMETER_UPDATE_CONFIG) {
     if (const char* json = Param(value).getString(0)) mpConfigManager->updateConfig(json, true);
     return PLAYER_OK;

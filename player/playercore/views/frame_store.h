@@ -30,8 +30,8 @@ struct StoredPicture {
 // The largest rectangle of that shape in the middle of the room; all of it for an empty shape.
 QRect aspectFit(QSizeF shape, QSize room);
 
-// Where pictures and subtitles cross from the native threads to the main thread. Neither side ever
-// waits for the other's work: the locks are held to swap pointers.
+// Where pictures and subtitles cross from the native threads to the main thread. Neither side waits
+// for the other's work, but in clear(): the locks are held to swap pointers.
 class FrameStore : public std::enable_shared_from_this<FrameStore> {
  public:
   explicit FrameStore(SurfaceKind kind) : mKind(kind) {}

@@ -3,7 +3,7 @@
 #include "sdk/support/device.h"
 #include "sdk/support/reachability.h"
 
-// A ReachabilityMonitor::Status, but never the unknown one. The first call is on the main thread.
+// A ReachabilityMonitor::Status, but never the unknown one. Any thread may ask.
 inline int internetStatus() {
   const int status = ReachabilityMonitor::sharedManager()->status();
   if (status != ReachabilityMonitor::kUnknown) return status;

@@ -46,7 +46,6 @@ void addLookUp(const QStringList& lines, const PNNetworkPing::Completion& comple
     completion(lines + QStringList{QString("\n hostStr is %1 and ip is %2\n").arg(name, answer)});
   };
   if (domain.isEmpty()) return complete(kNoAddress);
-  ReachabilityMonitor::sharedManager();  // made here, on the main thread
   std::thread([name, complete] {
     kit::postToMain(
         [complete, answer = PNNetworkDoctor::getIPWithHostName(name)] { complete(answer); });

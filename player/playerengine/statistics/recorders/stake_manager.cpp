@@ -9,13 +9,13 @@
 #include "player/playerengine/statistics/monitor/internet_status.h"
 #include "player/playerengine/statistics/monitor/record_values.h"
 #include "sdk/kit/notifications.h"
+#include "sdk/support/trace_file.h"
 #include "sdk/values/safe_value.h"
 
 namespace {
 
-// A fuller file is set aside in place of the one before it.
+constexpr char kFileName[] = "STAKE.txt";
 constexpr qint64 kMaxFileSize = 1 << 20;
-constexpr char kSetAsideSuffix[] = ".old";
 // A server chooses the title, and one block must not fill the file.
 constexpr qsizetype kMaxValueLength = 10'000;
 
@@ -43,15 +43,6 @@ QString lines(const QVariantMap& values) {
   QString text;
   for (const auto& [name, value] : values.asKeyValueRange()) text += line(name, value);
   return text;
-}
-
-void appendBlock(const QString& path, const QByteArray& block) {
-  QFile file(path);
-  if (!file.open(QIODevice::Append)) return;
-  file.write(block);
-  if (file.size() <= kMaxFileSize) return;
-  QFile::remove(path + kSetAsideSuffix);
-  file.rename(path + kSetAsideSuffix);
 }
 
 }  // namespace
@@ -112,7 +103,7 @@ QString MXEStakeManager::makeStakeInfo() {
 
 void MXEStakeManager::save() {
   workQueue.async(
-      [path = logPath(), block = makeStakeInfo().toUtf8()] { appendBlock(path, block); });
+      [block = makeStakeInfo().toUtf8()] { appendToLogFile(kFileName, block, kMaxFileSize); });
 }
 
 void MXEStakeManager::removeStakeFile() {
@@ -123,5 +114,5 @@ void MXEStakeManager::removeStakeFile() {
 }
 
 QString MXEStakeManager::logPath() {
-  return QString::fromStdString(FolderPath(ProductFolder::kLog) / "STAKE.txt");
+  return QString::fromStdString(FolderPath(ProductFolder::kLog) / kFileName);
 }
