@@ -4,10 +4,11 @@ set(root "$ENV{DESTDIR}${prefix}")
 
 file(MAKE_DIRECTORY "${root}/bin")
 file(CREATE_LINK ../lib/mirvo/mirvo "${root}/bin/mirvo" SYMBOLIC)
-# Only where it must be quoted: a plain window manager's xdg-open can't read that.
+# Only where it must be quoted. Without a desktop, xdg-open takes the first word for the program,
+# quotes and all, and passes over an entry whose program it doesn't find: "env" it does.
 set(program "${prefix}/bin/mirvo")
 if(program MATCHES "[ \t\n\"'\\\\<>~|&;$*?#()`]")
-  set(program "\"${program}\"")
+  set(program "env \"${program}\"")
 endif()
 configure_file("${CMAKE_CURRENT_LIST_DIR}/mirvo.desktop.in" "${root}/share/applications/mirvo.desktop")
 list(APPEND CMAKE_INSTALL_MANIFEST_FILES "${prefix}/bin/mirvo"

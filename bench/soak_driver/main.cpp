@@ -108,9 +108,9 @@ class Soak {
     if (!support::waitUntil([&] { return !mStage.screen().windows().empty(); }, kHang)) {
       throw std::runtime_error("no window opens");
     }
-    // Each adds once to what the client keeps.
-    for (const char* errand : {"watch a film for a moment", "visit every channel"})
-      mUser.finish(errand);
+    // Each adds once to what the client keeps. And a download that can be played stands first in
+    // the list, whatever else is tried: a guest gets no paid film.
+    for (const char* errand : {"download a film", "visit every channel"}) mUser.finish(errand);
     for (int phase = 0; phase < length / kPhase; ++phase) {
       const auto& [name, begin] = kPhases[mIsCalm ? 0 : phase % std::size(kPhases)];
       mJournal << name << std::endl;

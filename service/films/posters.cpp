@@ -53,13 +53,18 @@ void writeName(const std::string& name, const Shape& shape, std::string& pixels)
       reinterpret_cast<unsigned char*>(pixels.data()), CAIRO_FORMAT_RGB24, shape.width,
       shape.height, 4 * shape.width));
   outline(pen, kNameFont, kNameSize, name, shape.width / 2., middle);
-  // A soft shade around white letters, for bright skies.
+  // A soft shade around white letters, for bright skies. It is too faint for its edges to be seen,
+  // and smooth ones would take longer than all the rest of the poster.
+  cairo_save(pen.get());
+  cairo_set_antialias(pen.get(), CAIRO_ANTIALIAS_NONE);
+  cairo_set_tolerance(pen.get(), 0.5);
   cairo_set_source_rgba(pen.get(), 0, 0, 0, 0.06);
   cairo_set_line_join(pen.get(), CAIRO_LINE_JOIN_ROUND);
   for (int width = 20; width > 0; width -= 4) {
     cairo_set_line_width(pen.get(), width);
     cairo_stroke_preserve(pen.get());
   }
+  cairo_restore(pen.get());
   cairo_set_source_rgb(pen.get(), 1, 1, 1);
   cairo_fill(pen.get());
 }

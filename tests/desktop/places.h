@@ -79,7 +79,7 @@ constexpr Point kName{345, 244};
 
 namespace download_window {
 constexpr char kTitle[] = "下载";
-constexpr Area kFirstEpisode{24, 54, 10, 30};
+constexpr Area kFirstEpisode{24, 54, 10, 26};
 constexpr Point kStart{488, 324};
 }  // namespace download_window
 
