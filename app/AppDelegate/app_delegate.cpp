@@ -18,7 +18,6 @@
 #include "app/Launch/launch_items.h"
 #include "app/Launch/safe_mode.h"
 #include "app/MainCenter/cms_data/channel_list.h"
-#include "app/MainCenter/cms_data/request.h"
 #include "app/MainCenter/cms_modules/ui_cache.h"
 #include "app/MainCenter/cms_view_models/page_cache.h"
 #include "app/MainCenter/menu/app_menu.h"
@@ -29,6 +28,7 @@
 #include "app/kit/desktop.h"
 #include "sdk/kit/file_text.h"
 #include "sdk/kit/plist.h"
+#include "sdk/kit/serial_queue.h"
 #include "sdk/support/crash_report.h"
 #include "sdk/support/device.h"
 #include "sdk/support/trace_file.h"
@@ -222,7 +222,7 @@ std::chrono::milliseconds AppDelegate::applicationShouldTerminate() {
 void AppDelegate::applicationWillTerminate() {
   // The pages must go before the web engine, which goes with the application object.
   NUVNotificationCenter::sharedInstance()->releaseManagers();
-  // Nor may a page still be on its way into the database when Qt's part of it goes.
-  CMSRequest::sharedInstance()->completionQueue->sync([] {});
+  // While Qt is whole, and before the next start may read what this one writes.
+  kit::finishTasks();
   AppLog::step(kClassName, "applicationWillTerminate:");
 }

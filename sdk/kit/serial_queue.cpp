@@ -15,10 +15,13 @@
 namespace kit {
 namespace {
 
+constexpr int kPatienceAtEndMs = 10'000;  // A busy disk may take seconds to keep a file.
+
 QThreadPool& pool() {
   static QThreadPool* threads = [] {
     auto* made = new QThreadPool;  // Never deleted: queues may outlive main().
     made->setMaxThreadCount(64);   // Tasks may wait for the network.
+    qAddPostRoutine(finishTasks);
     return made;
   }();
   return *threads;
@@ -134,6 +137,10 @@ void SerialQueue::sync(const std::function<void()>& task) {
     done.release();
   });
   done.acquire();
+}
+
+void finishTasks() {
+  if (!pool().waitForDone(kPatienceAtEndMs)) qWarning("The program ends with tasks under way");
 }
 
 void postToMain(std::function<void()> task) {

@@ -22,6 +22,10 @@ class SerialQueue {
   std::shared_ptr<State> mState;
 };
 
+// Waits, though not for ever, until all queues have done their tasks, so that what they write is on
+// the disk, and none meets a Qt that goes. The application object's end calls it too.
+void finishTasks();
+
 // Runs the task on the main thread, later, also when called there. Tasks run in the order given.
 // Any thread may call it. Tasks that still wait when the application ends never run.
 void postToMain(std::function<void()> task);
