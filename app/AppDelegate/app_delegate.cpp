@@ -1,7 +1,6 @@
 #include "app/AppDelegate/app_delegate.h"
 
 #include <sys/eventfd.h>
-#include <unistd.h>
 
 #include <QApplication>
 #include <QSocketNotifier>
@@ -12,6 +11,7 @@
 
 #include "app/ComponentCenter/controls/alert.h"
 #include "app/ComponentCenter/network/open_api_params.h"
+#include "app/ComponentCenter/settings/credential_store.h"
 #include "app/ConfigCenter/prismo/online_config.h"
 #include "app/DB/page_records.h"
 #include "app/DB/realm_fetcher.h"
@@ -26,6 +26,7 @@
 #include "app/UserCenter/session/user_manager.h"
 #include "app/ZlogExt/app_log/app_log.h"
 #include "app/kit/desktop.h"
+#include "common/osal/process_end.h"
 #include "sdk/kit/file_text.h"
 #include "sdk/kit/plist.h"
 #include "sdk/kit/serial_queue.h"
@@ -44,6 +45,7 @@ constexpr char kNoAnswerText[] = "Mirvo 已在运行，但没有响应。请结�
 constexpr char kSuccessorTitle[] = "另一个 Mirvo 要启动";
 constexpr char kSuccessorQuestion[] = "要结束当前的播放和下载吗？";
 constexpr auto kLongestQuitDelay = 3000ms;
+constexpr auto kLongestCleanUp = 3s;
 // A start that has lasted this long was no part of a crash loop, however it ends.
 constexpr auto kProvenRun = 30s;
 
@@ -71,7 +73,7 @@ QtMessageHandler usualHandler = nullptr;
 // which would destroy what the threads of a film still use.
 void endWithDisplay(QtMsgType type, const QMessageLogContext& context, const QString& text) {
   usualHandler(type, context, text);
-  if (text.startsWith("The X11 connection broke")) _exit(EXIT_FAILURE);
+  if (text.startsWith("The X11 connection broke")) EndProcess(EXIT_FAILURE);
 }
 
 }  // namespace
@@ -102,6 +104,8 @@ int AppDelegate::run(const QStringList& files) {
   qInstallMessageHandler(endWithDisplay);
   const int status = QApplication::exec();
   applicationWillTerminate();
+  // Qt and libmpv wait for their look-ups of names. Nothing is left to lose by then.
+  EndProcessWithin(kLongestCleanUp, status);
   return status;
 }
 
@@ -224,5 +228,6 @@ void AppDelegate::applicationWillTerminate() {
   NUVNotificationCenter::sharedInstance()->releaseManagers();
   // While Qt is whole, and before the next start may read what this one writes.
   kit::finishTasks();
+  CredentialStore::sharedInstance()->finishChanges();
   AppLog::step(kClassName, "applicationWillTerminate:");
 }
