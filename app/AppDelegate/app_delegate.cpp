@@ -69,11 +69,15 @@ void onEndingSignals(QObject* context, std::function<void()> action) {
 
 QtMessageHandler usualHandler = nullptr;
 
-// The display may go before its programs at the end of a session. Qt says so and calls exit(),
-// which would destroy what the threads of a film still use.
+// The display may go before its programs at the end of a session. Qt says so on the main thread,
+// and calls exit(), which would destroy what the threads of a film still use. No window works any
+// more.
 void endWithDisplay(QtMsgType type, const QMessageLogContext& context, const QString& text) {
   usualHandler(type, context, text);
-  if (text.startsWith("The X11 connection broke")) EndProcess(EXIT_FAILURE);
+  if (!text.startsWith("The X11 connection broke")) return;
+  NUVNotificationCenter::sharedInstance()->recordPlace();
+  kit::finishTasks();
+  EndProcess(EXIT_FAILURE);
 }
 
 }  // namespace
