@@ -5,6 +5,7 @@
 #include <ctime>
 #include <thread>
 
+#include "common/osal/process_end.h"
 #include "common/osal/service_settings.h"
 #include "common/xo/runtime/log_manager.h"
 #include "common/xo/runtime/system_info.h"
@@ -34,16 +35,6 @@ void install_crash_reporter() {
   crashes.initCrashReport();
 }
 
-// The pools wait for a name's lookup, which can't be interrupted and takes long without a network,
-// while the application gives us a second. Nothing is left to lose by then.
-void end_within(std::chrono::milliseconds limit) {
-  std::thread([limit] {
-    std::this_thread::sleep_for(limit);
-    std::fflush(nullptr);
-    std::quick_exit(0);
-  }).detach();
-}
-
 // After a step that fails, the later ones refuse or clean up.
 void serve(const startup_request& request) {
   if (request.udpSourcePort != 0) {
@@ -59,7 +50,9 @@ void serve(const startup_request& request) {
   context.start();
   context.run();
   context.stop(0);
-  end_within(500ms);
+  // The pools wait for a name's lookup, which can't be interrupted and takes long without a
+  // network, while the application gives us a second. Nothing is left to lose by then.
+  EndProcessWithin(500ms, 0);
   context.fini();
 }
 
@@ -103,6 +96,5 @@ int main(int argc, char** argv) {
   }
   // Requests for play information and reports may still be under way, and are not waited for. They
   // must not meet the destructors of exit, neither ours nor the TLS library's.
-  std::fflush(nullptr);
-  std::quick_exit(status);
+  EndProcess(status);
 }

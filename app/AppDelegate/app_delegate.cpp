@@ -1,7 +1,6 @@
 #include "app/AppDelegate/app_delegate.h"
 
 #include <sys/eventfd.h>
-#include <unistd.h>
 
 #include <QApplication>
 #include <QSocketNotifier>
@@ -12,13 +11,13 @@
 
 #include "app/ComponentCenter/controls/alert.h"
 #include "app/ComponentCenter/network/open_api_params.h"
+#include "app/ComponentCenter/settings/credential_store.h"
 #include "app/ConfigCenter/prismo/online_config.h"
 #include "app/DB/page_records.h"
 #include "app/DB/realm_fetcher.h"
 #include "app/Launch/launch_items.h"
 #include "app/Launch/safe_mode.h"
 #include "app/MainCenter/cms_data/channel_list.h"
-#include "app/MainCenter/cms_data/request.h"
 #include "app/MainCenter/cms_modules/ui_cache.h"
 #include "app/MainCenter/cms_view_models/page_cache.h"
 #include "app/MainCenter/menu/app_menu.h"
@@ -27,8 +26,10 @@
 #include "app/UserCenter/session/user_manager.h"
 #include "app/ZlogExt/app_log/app_log.h"
 #include "app/kit/desktop.h"
+#include "common/osal/process_end.h"
 #include "sdk/kit/file_text.h"
 #include "sdk/kit/plist.h"
+#include "sdk/kit/serial_queue.h"
 #include "sdk/support/crash_report.h"
 #include "sdk/support/device.h"
 #include "sdk/support/trace_file.h"
@@ -44,6 +45,7 @@ constexpr char kNoAnswerText[] = "Mirvo 已在运行，但没有响应。请结�
 constexpr char kSuccessorTitle[] = "另一个 Mirvo 要启动";
 constexpr char kSuccessorQuestion[] = "要结束当前的播放和下载吗？";
 constexpr auto kLongestQuitDelay = 3000ms;
+constexpr auto kLongestCleanUp = 3s;
 // A start that has lasted this long was no part of a crash loop, however it ends.
 constexpr auto kProvenRun = 30s;
 
@@ -67,11 +69,15 @@ void onEndingSignals(QObject* context, std::function<void()> action) {
 
 QtMessageHandler usualHandler = nullptr;
 
-// The display may go before its programs at the end of a session. Qt says so and calls exit(),
-// which would destroy what the threads of a film still use.
+// The display may go before its programs at the end of a session. Qt says so on the main thread,
+// and calls exit(), which would destroy what the threads of a film still use. No window works any
+// more.
 void endWithDisplay(QtMsgType type, const QMessageLogContext& context, const QString& text) {
   usualHandler(type, context, text);
-  if (text.startsWith("The X11 connection broke")) _exit(EXIT_FAILURE);
+  if (!text.startsWith("The X11 connection broke")) return;
+  NUVNotificationCenter::sharedInstance()->recordPlace();
+  kit::finishTasks();
+  EndProcess(EXIT_FAILURE);
 }
 
 }  // namespace
@@ -102,6 +108,8 @@ int AppDelegate::run(const QStringList& files) {
   qInstallMessageHandler(endWithDisplay);
   const int status = QApplication::exec();
   applicationWillTerminate();
+  // Qt and libmpv wait for their look-ups of names. Nothing is left to lose by then.
+  EndProcessWithin(kLongestCleanUp, status);
   return status;
 }
 
@@ -222,7 +230,8 @@ std::chrono::milliseconds AppDelegate::applicationShouldTerminate() {
 void AppDelegate::applicationWillTerminate() {
   // The pages must go before the web engine, which goes with the application object.
   NUVNotificationCenter::sharedInstance()->releaseManagers();
-  // Nor may a page still be on its way into the database when Qt's part of it goes.
-  CMSRequest::sharedInstance()->completionQueue->sync([] {});
+  // While Qt is whole, and before the next start may read what this one writes.
+  kit::finishTasks();
+  CredentialStore::sharedInstance()->finishChanges();
   AppLog::step(kClassName, "applicationWillTerminate:");
 }

@@ -60,6 +60,10 @@ NUVNotificationCenter::NUVNotificationCenter()
 
 NUVNotificationCenter::~NUVNotificationCenter() = default;
 
+void NUVNotificationCenter::recordPlace() {
+  if (mPlayerManager) mPlayerManager->addPlayonlineRecord();
+}
+
 void NUVNotificationCenter::destructor() {
   mQuitting = true;
   if (mMainwindowManager) mMainwindowManager->destructor();

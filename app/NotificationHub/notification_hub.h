@@ -15,6 +15,8 @@ class NUVNotificationCenter : public QObject {
  public:
   static NUVNotificationCenter* sharedInstance();
 
+  // For an end without a quit: the film that plays is resumed where it is now.
+  void recordPlace();
   // At the quit: ends the managers' work, and ignores all commands from then on.
   void destructor();
   // Once no event loop runs any more, as a modal window's may still have them on its stack.

@@ -4,7 +4,6 @@
 
 #include <QCoreApplication>
 #include <QSocketNotifier>
-#include <QThread>
 #include <QThreadPool>
 
 #include <deque>
@@ -15,14 +14,7 @@
 namespace kit {
 namespace {
 
-QThreadPool& pool() {
-  static QThreadPool* threads = [] {
-    auto* made = new QThreadPool;  // Never deleted: queues may outlive main().
-    made->setMaxThreadCount(64);   // Tasks may wait for the network.
-    return made;
-  }();
-  return *threads;
-}
+constexpr int kPatienceAtEndMs = 10'000;  // A busy disk may take seconds to keep a file.
 
 // Tasks cross over to another thread under a lock of ours: the thread sanitizer can't see those
 // that Qt's events and thread pools take.
@@ -47,15 +39,34 @@ class WaitingTasks {
   std::deque<std::function<void()>> mTasks;
 };
 
-WaitingTasks& waitingForPool() {
-  static auto* tasks = new WaitingTasks;
-  return *tasks;
-}
+// Never deleted: queues may outlive main().
+class Pool {
+ public:
+  static Pool& of(SerialQueue::AtEnd atEnd) {
+    static auto* finished = [] {
+      qAddPostRoutine(finishTasks);
+      return new Pool;
+    }();
+    static auto* left = new Pool;
+    return atEnd == SerialQueue::AtEnd::kFinish ? *finished : *left;
+  }
 
-void runOnPool(std::function<void()> task) {
-  waitingForPool().push(std::move(task));
-  pool().start([] { waitingForPool().runOldest(); });
-}
+  void run(std::function<void()> task) {
+    mWaiting.push(std::move(task));
+    mThreads.start([this] { mWaiting.runOldest(); });
+  }
+
+  bool finish() { return mThreads.waitForDone(kPatienceAtEndMs); }
+
+ private:
+  Pool() { mThreads.setMaxThreadCount(64); }  // Most of their time, tasks wait.
+
+  WaitingTasks mWaiting;
+  QThreadPool mThreads;
+};
+
+// The application object can't tell others, who may ask while it goes.
+thread_local bool isMainThread = false;
 
 class MainQueue {
  public:
@@ -66,13 +77,16 @@ class MainQueue {
 
   void post(std::function<void()> task) {
     mWaiting.push(std::move(task));
-    if (QThread::currentThread() == qApp->thread()) return scheduleOne();
-    std::call_once(mListening, [] { QMetaObject::invokeMethod(qApp, &MainQueue::listen); });
-    eventfd_write(mPosted, 1);
+    if (!isMainThread) {
+      eventfd_write(mPosted, 1);
+    } else if (qApp) {
+      scheduleOne();
+    }
   }
 
- private:
+  // With the application object.
   static void listen() {
+    isMainThread = true;
     const int posted = instance().mPosted;
     auto* notifier = new QSocketNotifier(posted, QSocketNotifier::Read, qApp);
     QObject::connect(notifier, &QSocketNotifier::activated, notifier, [posted] {
@@ -81,6 +95,7 @@ class MainQueue {
     });
   }
 
+ private:
   // An event for each task: one may run an event loop of its own, as a dialog does.
   static void scheduleOne() {
     QMetaObject::invokeMethod(qApp, &MainQueue::runOldest, Qt::QueuedConnection);
@@ -89,25 +104,28 @@ class MainQueue {
   static void runOldest() { instance().mWaiting.runOldest(); }
 
   const int mPosted = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK | EFD_SEMAPHORE);  // by other threads
-  std::once_flag mListening;
   WaitingTasks mWaiting;
 };
+
+void listenOnMain() { MainQueue::listen(); }
+Q_COREAPP_STARTUP_FUNCTION(listenOnMain)
 
 }  // namespace
 
 struct SerialQueue::State {
+  const AtEnd atEnd;
   std::mutex mutex;
   std::deque<std::function<void()>> tasks;
   bool running = false;
 };
 
-SerialQueue::SerialQueue() : mState(std::make_shared<State>()) {}
+SerialQueue::SerialQueue(AtEnd atEnd) : mState(std::make_shared<State>(atEnd)) {}
 
 void SerialQueue::async(std::function<void()> task) {
   const std::lock_guard lock(mState->mutex);
   mState->tasks.push_back(std::move(task));
   if (!std::exchange(mState->running, true)) {
-    runOnPool([state = mState] { run(*state); });
+    Pool::of(mState->atEnd).run([state = mState] { run(*state); });
   }
 }
 
@@ -136,12 +154,15 @@ void SerialQueue::sync(const std::function<void()>& task) {
   done.acquire();
 }
 
-void postToMain(std::function<void()> task) {
-  if (qApp) MainQueue::instance().post(std::move(task));
+void finishTasks() {
+  if (!Pool::of(SerialQueue::AtEnd::kFinish).finish())
+    qWarning("The program ends with tasks under way");
 }
 
+void postToMain(std::function<void()> task) { MainQueue::instance().post(std::move(task)); }
+
 void syncOnMain(const std::function<void()>& task) {
-  if (QThread::currentThread() == qApp->thread()) return task();
+  if (isMainThread) return task();
   std::binary_semaphore done(0);
   postToMain([&] {
     task();

@@ -9,7 +9,11 @@ namespace kit {
 // away still run. Any thread may give tasks.
 class SerialQueue {
  public:
-  SerialQueue();
+  // What finishTasks() does with those that are left.
+  enum class AtEnd { kFinish, kLeave };
+
+  // Tasks that may wait for the network are to be left.
+  explicit SerialQueue(AtEnd atEnd = AtEnd::kFinish);
 
   void async(std::function<void()> task);
   // Waits until the task is done. Never call it from a task of the same queue.
@@ -21,6 +25,10 @@ class SerialQueue {
 
   std::shared_ptr<State> mState;
 };
+
+// Waits, though not for ever, until the queues have done their tasks, so that what they write is on
+// the disk, and none meets a Qt that goes. The application object's end calls it too.
+void finishTasks();
 
 // Runs the task on the main thread, later, also when called there. Tasks run in the order given.
 // Any thread may call it. Tasks that still wait when the application ends never run.

@@ -2,10 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include <QElapsedTimer>
 #include <QTest>
 #include <QThread>
 
 #include <atomic>
+#include <future>
 #include <numeric>
 #include <thread>
 
@@ -35,6 +37,24 @@ TEST(SerialQueue, LetsItsTasksWaitForTheMainThread) {
     result = value;
   });
   EXPECT_TRUE(QTest::qWaitFor([&] { return result == 2; }));
+}
+
+TEST(SerialQueue, IsFinishedAtTheEndUnlessItsTasksMayWaitForTheNetwork) {
+  std::promise<void> answer;
+  std::atomic<bool> isWritten = false;
+  kit::SerialQueue network(kit::SerialQueue::AtEnd::kLeave);
+  kit::SerialQueue disk;
+  network.async([hasCome = answer.get_future().share()] { hasCome.wait(); });
+  disk.async([&] {
+    QThread::msleep(20);
+    isWritten = true;
+  });
+  QElapsedTimer span;
+  span.start();
+  kit::finishTasks();
+  EXPECT_TRUE(isWritten);
+  EXPECT_FALSE(span.hasExpired(9'000)) << "it has run out of patience";
+  answer.set_value();
 }
 
 TEST(PostToMain, RunsTasksLaterAndInTheOrderGivenFromAnyThread) {

@@ -119,10 +119,6 @@ CredentialStore* CredentialStore::sharedInstance() {
   return store;
 }
 
-CredentialStore::CredentialStore() {
-  qAddPostRoutine([] { sharedInstance()->finishChanges(); });
-}
-
 void CredentialStore::whenKnown(const QStringList& keys, QObject* context,
                                 std::function<void()> known) {
   auto* waiter = new QObject(context);

@@ -10,8 +10,8 @@
 
 // Tokens and passwords, kept in the desktop's keyring. Without one, or once it has refused, they
 // live in memory only.
-// Main thread only. No call waits for the keyring, which may be locked for as long as the user
-// likes; only the application's end waits some seconds for changes that are still on their way.
+// Main thread only. No call but finishChanges() waits for the keyring, which may be locked for as
+// long as the user likes.
 class CredentialStore : public QObject {
   Q_OBJECT
 
@@ -27,15 +27,15 @@ class CredentialStore : public QObject {
   void setSecret(const QString& key, const QString& secret);
   // Calls from the event loop once the keyring has answered to all changes so far.
   static void whenChangesEnd(std::function<void(bool areKept)> ended);
+  // For the application's end: gives the changes that are still on their way some seconds.
+  void finishChanges();
 
  signals:
   void knowsMore();
 
  private:
-  CredentialStore();
   void read(const QString& key);
   void takeAnswer(const QString& key, const QString& secret);
-  void finishChanges();
 
   QHash<QString, QString> mKnown;
   QSet<QString> mAsked;

@@ -104,7 +104,8 @@ TEST_F(Settings, ChangedJustBeforeTheProgramEndsAreWritten) {
   const auto changeAndQuit = [] {
     NUVFileHelper::writeLater([] { QTest::qSleep(300); });
     THDataManager().importWithObject(60, "volume");
-    std::exit(0);
+    std::destroy_at(qApp);
+    _exit(0);
   };
   EXPECT_EXIT(changeAndQuit(), testing::ExitedWithCode(0), "");
   EXPECT_EQ(onDisk(), (QVariantMap{{"volume", 60}}));

@@ -31,12 +31,8 @@ bool outcomeOf(bool done, const QFile& file, QString* error) {
   return done;
 }
 
-// No caller waits for a busy disk, and all is written before the program ends.
+// No caller waits for a busy disk.
 struct Writer {
-  ~Writer() {
-    queue.sync([] {});
-  }
-
   void replaceLater(const QString& path, std::function<void()> write) {
     const std::lock_guard guard(lock);
     const bool isQueued = waiting.contains(path);
@@ -66,8 +62,8 @@ struct Writer {
 };
 
 Writer& writer() {
-  static Writer one;
-  return one;
+  static auto* one = new Writer;
+  return *one;
 }
 
 }  // namespace

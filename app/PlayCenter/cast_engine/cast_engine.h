@@ -213,7 +213,8 @@ class MXCoreMultiScreevIzudirInternal : public MXCoreBaseWirelessPlayer,
   }
 
   MultiScreenObject* const player = MultiScreenObject::sharedInstance();
-  kit::SerialQueue multiscreen_queue;  // for the calls that may block
+  // For the calls that may block.
+  kit::SerialQueue multiscreen_queue{kit::SerialQueue::AtEnd::kLeave};
 
   QTimer mSearchTimer;
   int32_t remainSearchCount = 0;

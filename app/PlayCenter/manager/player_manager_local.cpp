@@ -186,9 +186,10 @@ void PlayerManager::showCoverOfMusic() {
     if (play && play == player() && !cover.isNull())
       mRootLayerVC->showCover(QPixmap::fromImage(cover));
   };
-  kit::SerialQueue().async([show, path = decodedPath(mLocal.localPlayFilePath)] {
-    kit::postToMain([show, cover = coverOf(path)] { show(cover); });
-  });
+  kit::SerialQueue(kit::SerialQueue::AtEnd::kLeave)
+      .async([show, path = decodedPath(mLocal.localPlayFilePath)] {
+        kit::postToMain([show, cover = coverOf(path)] { show(cover); });
+      });
 }
 
 // An online film goes by its id.
