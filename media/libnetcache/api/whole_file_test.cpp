@@ -379,6 +379,15 @@ TEST_F(WholeFile, AnOpenerSoonHearsOfAServerThatNeverSendsAFilm) {
   }
 }
 
+TEST_F(WholeFile, AnOpenerSoonHearsThatNoServerListens) {
+  const std::string nobody = "http://127.0.0.2:" + std::to_string(mServer.port());
+  for (const char* path : {"/f", "/list.m3u8"}) {
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(Reader(nobody + path).error, MVERR_HTTP_TIMEOUT);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 15s);
+  }
+}
+
 TEST_F(WholeFile, NeedsNoSizeWhenItIsShort) {
   for (const char* kind : {"?ts_seg_no=1", ""}) {
     for (const size_t size : {size_t{188}, size_t{2 * kMiB}, size_t{9 * kMiB + 7}}) {
