@@ -90,6 +90,19 @@ TEST(ResponseHeaders, ARedirectLeavesNothingButItsTarget) {
   EXPECT_FALSE(headers.fileSize());
 }
 
+TEST(ResponseHeaders, ALoginIsTakenAlongToTheSameServerOnly) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"http://a:8/2", "http://me:key@a:8/2"},  {"2", "http://me:key@a:8/2"},
+      {"http://you@a:8/2", "http://you@a:8/2"}, {"http://a:80/2", "http://a:80/2"},
+      {"https://a:8/2", "https://a:8/2"},       {"http://b/2", "http://b/2"}};
+  for (const auto& [location, url] : cases) {
+    ResponseHeaders headers("http://me:key@a:8/1");
+    headers.read("HTTP/1.1 302 Found");
+    headers.read(std::string("Location: ") + location);
+    EXPECT_EQ(headers.url(), url);
+  }
+}
+
 TEST(ResponseHeaders, CookiesStayOutOfTheLog) {
   EXPECT_EQ(HeaderLineForLog("set-cookie: id=secret\r\n"), "set-cookie: ***");
   EXPECT_EQ(HeaderLineForLog("Via: edge\r\n"), "Via: edge");
