@@ -167,7 +167,9 @@ bool FileVersions::Name::differsFrom(const Name& other, bool byDate) const {
 bool FileVersions::isSameFile(const std::string& address, const ResponseHeaders& answer) {
   const Name found{answer.entityTag(), answer.lastModified(), answer.isJustModified()};
   if ((found.tag.empty() && found.date.empty()) || !answer.carriesContent()) return true;
-  const std::string place = address + ' ' + answer.url().substr(0, answer.url().find('?'));
+  // It is kept on disk, where a password has no place.
+  const std::string place =
+      address + ' ' + BlankSecrets(answer.url().substr(0, answer.url().find('?')));
   Version& known = mVersions.try_emplace(place, Version{found}).first->second;
   // Machines behind one address often differ in the date, so that counts only for a load's first
   // answer, against what was stored.

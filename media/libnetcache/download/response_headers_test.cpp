@@ -1,6 +1,6 @@
 #include "media/libnetcache/download/response_headers.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace {
 
@@ -101,6 +101,15 @@ TEST(ResponseHeaders, ALoginIsTakenAlongToTheSameServerOnly) {
     headers.read(std::string("Location: ") + location);
     EXPECT_EQ(headers.url(), url);
   }
+}
+
+TEST(FileVersions, KeepNoPassword) {
+  ResponseHeaders headers("http://me:key@a/1");
+  for (const char* line : {"HTTP/1.1 200 OK", "ETag: 5", ""}) headers.read(line);
+  FileVersions versions;
+  EXPECT_TRUE(versions.isSameFile("1.2.3.4", headers));
+  EXPECT_THAT(versions.toText(), testing::AllOf(testing::HasSubstr("a/1\n5"),
+                                                testing::Not(testing::HasSubstr("key"))));
 }
 
 TEST(ResponseHeaders, CookiesStayOutOfTheLog) {
