@@ -392,7 +392,8 @@ TEST_F(WholeFile, NeedsNoSizeWhenItIsShort) {
   for (const char* kind : {"?ts_seg_no=1", ""}) {
     for (const size_t size : {size_t{188}, size_t{2 * kMiB}, size_t{9 * kMiB + 7}}) {
       SCOPED_TRACE(kind + std::to_string(size));
-      const std::string film = noise(size);
+      std::string film = noise(size);
+      film.replace(4, 4, "ftyp");  // for other films that take long, nobody waits
       const support::HttpReply whole{.body = film, .ignoreRange = true, .chunked = true};
       support::HttpReply cut = whole;
       cut.cutAfter = 100;
