@@ -13,6 +13,7 @@
 #include "app/PlayCenter/manager/local_file_helper.h"
 #include "app/PlayCenter/manager/player_manager.h"
 #include "app/PlayCenter/models/film_track_names.h"
+#include "common/osal/log_text.h"
 #include "player/playerengine/engine/engine_player.h"
 #include "sdk/kit/serial_queue.h"
 #include "sdk/values/md5_util.h"
@@ -107,9 +108,10 @@ void PlayerManager::openLocal(const QVariantMap& request) {
                             true, extra);
   restoreSubtitleOffset();
   mPlayer->switchSubtitle(first.subtitlesOn.value_or(true));
-  logPlay(
-      "=>PlayerManager playitem:" +
-      QStringList{UrlEncode::encodeString(toString(item)), versions(), toString(extra)}.join(','));
+  // An address may hold a password, which nobody would find in the encoded text.
+  const QString shown = QString::fromStdString(BlankSecrets(toString(item).toStdString()));
+  logPlay("=>PlayerManager playitem:" +
+          QStringList{UrlEncode::encodeString(shown), versions(), toString(extra)}.join(','));
 }
 
 // While a film plays, the disk and the processor are its own.

@@ -379,11 +379,21 @@ TEST_F(WholeFile, AnOpenerSoonHearsOfAServerThatNeverSendsAFilm) {
   }
 }
 
+TEST_F(WholeFile, AnOpenerSoonHearsThatNoServerListens) {
+  const std::string nobody = "http://127.0.0.2:" + std::to_string(mServer.port());
+  for (const char* path : {"/f", "/list.m3u8"}) {
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(Reader(nobody + path).error, MVERR_HTTP_TIMEOUT);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 15s);
+  }
+}
+
 TEST_F(WholeFile, NeedsNoSizeWhenItIsShort) {
   for (const char* kind : {"?ts_seg_no=1", ""}) {
     for (const size_t size : {size_t{188}, size_t{2 * kMiB}, size_t{9 * kMiB + 7}}) {
       SCOPED_TRACE(kind + std::to_string(size));
-      const std::string film = noise(size);
+      std::string film = noise(size);
+      film.replace(4, 4, "ftyp");  // for other films that take long, nobody waits
       const support::HttpReply whole{.body = film, .ignoreRange = true, .chunked = true};
       support::HttpReply cut = whole;
       cut.cutAfter = 100;

@@ -17,6 +17,9 @@ class MVRetryPause {
   static constexpr int32_t kMostUselessAnswers = 6;
   // One that is overloaded or restarts is given as long as a line that has broken down.
   static constexpr std::chrono::seconds kLongestOutage{36};
+  // One that refuses the film won't change its mind for long. Nor is one waited for longer that
+  // can't be reached when the film is opened: the viewer may take another one.
+  static constexpr std::chrono::seconds kLongestRefusal{5};
 
   // After a failure: twice as long as the last one.
   void begin(Clock::time_point now = Clock::now()) {
@@ -31,9 +34,10 @@ class MVRetryPause {
     return std::max(mEnd - now, Clock::duration::zero());
   }
   bool isOver(Clock::time_point now = Clock::now()) const { return now >= mEnd; }
-  // Whether the failures have gone on for longer than an outage is waited for.
-  bool isVain(Clock::time_point now = Clock::now()) const {
-    return now - mFirstFailure > kLongestOutage;
+  // Whether the failures have gone on for longer than they are waited for.
+  bool isVain(std::chrono::seconds longest = kLongestOutage,
+              Clock::time_point now = Clock::now()) const {
+    return now - mFirstFailure > longest;
   }
 
  private:

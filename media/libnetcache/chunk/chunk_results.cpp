@@ -52,6 +52,8 @@ int32_t CMVSimpleChunkController::onDownloadError(const MVMessage& message) {
   if (mIsRtmp && result == DL_ERR_BAD_URL) {
     mError = MVERR_ILLEGAL_URL;
     reportError();
+  } else if (mIsRtmp && isUnreachable()) {
+    giveUp();
   } else if (mIsRtmp) {
     mError = result;
     rotateIpList();
@@ -86,7 +88,14 @@ void CMVSimpleChunkController::onHttpError(int32_t result) {
 // Counts the failure.
 bool CMVSimpleChunkController::mayRetry() {
   if (mCurrentIpIndex == kLocalDns && ++mRetryCount >= mRetryTimes) return false;
+  if (isUnreachable()) return false;
   return mInitTime == 0 || (mv_steady_us() - mInitTime) / kUsPerMs <= mTotalTimeoutMs;
+}
+
+// All addresses have had their turns, and nothing has ever come.
+bool CMVSimpleChunkController::isUnreachable() const {
+  return mInitTime != 0 && mCurrentIpIndex == kLocalDns &&
+         mRetryPause.isVain(MVRetryPause::kLongestRefusal);
 }
 
 void CMVSimpleChunkController::prepareRetry(const std::string& url) {

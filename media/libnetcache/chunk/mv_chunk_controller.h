@@ -89,6 +89,7 @@ class CMVSimpleChunkController final : public MVWorkerController {
   int32_t onDownloadCompelete(const MVMessage& message);
   void onHttpError(int32_t result);
   bool mayRetry();
+  bool isUnreachable() const;
   void prepareRetry(const std::string& url);
   void retryLater();
   void rotateIpList();

@@ -17,9 +17,23 @@ bool IsHttpUrl(std::string_view url) {
   return StartsWithIgnoringCase(url, "http://") || StartsWithIgnoringCase(url, "https://");
 }
 
+// To the server that has sent it there, libcurl takes the login along. So must later requests.
+std::string WithLoginOf(std::string_view base, std::string target) {
+  if (!IsHttpUrl(base)) return target;
+  const size_t start = base.find("://") + 3;
+  const std::string_view authority = base.substr(start, base.find_first_of("/?#", start) - start);
+  const size_t login = authority.rfind('@') + 1;
+  const std::string origin =
+      std::string(base.substr(0, start)) + std::string(authority.substr(login));
+  const bool isSameServer =
+      target.starts_with(origin) && target.find_first_of("/?#", start) == origin.size();
+  if (isSameServer) target.insert(start, authority.substr(0, login));
+  return target;
+}
+
 // As libcurl follows it. Empty when either is malformed.
 std::string ResolveUrl(const std::string& base, const std::string& reference) {
-  if (IsHttpUrl(reference)) return reference;
+  if (IsHttpUrl(reference)) return WithLoginOf(base, reference);
   const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
   char* text = nullptr;
   if (!url || curl_url_set(url.get(), CURLUPART_URL, base.c_str(), 0) ||
@@ -153,7 +167,9 @@ bool FileVersions::Name::differsFrom(const Name& other, bool byDate) const {
 bool FileVersions::isSameFile(const std::string& address, const ResponseHeaders& answer) {
   const Name found{answer.entityTag(), answer.lastModified(), answer.isJustModified()};
   if ((found.tag.empty() && found.date.empty()) || !answer.carriesContent()) return true;
-  const std::string place = address + ' ' + answer.url().substr(0, answer.url().find('?'));
+  // It is kept on disk, where a password has no place.
+  const std::string place =
+      address + ' ' + BlankSecrets(answer.url().substr(0, answer.url().find('?')));
   Version& known = mVersions.try_emplace(place, Version{found}).first->second;
   // Machines behind one address often differ in the date, so that counts only for a load's first
   // answer, against what was stored.

@@ -1,6 +1,6 @@
 #include "media/libnetcache/download/response_headers.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace {
 
@@ -88,6 +88,28 @@ TEST(ResponseHeaders, ARedirectLeavesNothingButItsTarget) {
   headers.read("HTTP/1.1 200 OK");
   EXPECT_EQ(headers.url(), "http://b/films/3");
   EXPECT_FALSE(headers.fileSize());
+}
+
+TEST(ResponseHeaders, ALoginIsTakenAlongToTheSameServerOnly) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"http://a:8/2", "http://me:key@a:8/2"},  {"2", "http://me:key@a:8/2"},
+      {"http://you@a:8/2", "http://you@a:8/2"}, {"http://a:80/2", "http://a:80/2"},
+      {"https://a:8/2", "https://a:8/2"},       {"http://b/2", "http://b/2"}};
+  for (const auto& [location, url] : cases) {
+    ResponseHeaders headers("http://me:key@a:8/1");
+    headers.read("HTTP/1.1 302 Found");
+    headers.read(std::string("Location: ") + location);
+    EXPECT_EQ(headers.url(), url);
+  }
+}
+
+TEST(FileVersions, KeepNoPassword) {
+  ResponseHeaders headers("http://me:key@a/1");
+  for (const char* line : {"HTTP/1.1 200 OK", "ETag: 5", ""}) headers.read(line);
+  FileVersions versions;
+  EXPECT_TRUE(versions.isSameFile("1.2.3.4", headers));
+  EXPECT_THAT(versions.toText(), testing::AllOf(testing::HasSubstr("a/1\n5"),
+                                                testing::Not(testing::HasSubstr("key"))));
 }
 
 TEST(ResponseHeaders, CookiesStayOutOfTheLog) {

@@ -197,16 +197,19 @@ bool CMVSimpleController::isHopeless(bool wayLeft) {
 }
 
 bool CMVSimpleController::shouldRetry(bool wayLeft) {
+  const bool isLaterSlice = mSliceId > 0 && !mFirstSlice;
+  const bool amidFilm = mIsHls || mFileSize > 0 || isLaterSlice;
   if (!mv_is_fatal_download_error(mError)) {
-    if (mv_is_passing_failure(mError) || !isHopeless(wayLeft)) return true;
+    const bool mayPass = mv_is_passing_failure(mError);
+    if (mayPass && (amidFilm || wayLeft || !mRetryPause.isVain(MVRetryPause::kLongestRefusal)))
+      return true;
+    if (!mayPass && !isHopeless(wayLeft)) return true;
     mError = MVERR_HTTP_TIMEOUT;
     return false;
   }
   if (wayLeft && mv_is_non_download_error(mError)) return true;
   // Amid a film an overloaded server is waited for, as a broken line is. It ends the same way, too:
   // what the viewer has seen was no damaged film.
-  const bool isLaterSlice = mSliceId > 0 && !mFirstSlice;
-  const bool amidFilm = mIsHls || mFileSize > 0 || isLaterSlice;
   if (amidFilm && mv_is_passing_answer(mError, false)) {
     if (!mRetryPause.isVain()) return true;
     mError = MVERR_HTTP_TIMEOUT;

@@ -472,6 +472,37 @@ TEST(FFmpegSourcer, ReadsOnWhenTheServerHasDroppedTheConnection) {
   EXPECT_EQ(taken[0].back().parameter, AVERROR_EOF);
 }
 
+// The server sends faster than it plays, and slower than it is taken here.
+TEST(FFmpegSourcer, LoadsLittleAfterAStallOfALiveStreamAndMoreOfAFilm) {
+  const auto sound =
+      mediaFile({.seconds = 60, .video = "", .audio = "libmp3lame", .container = "mp3"});
+  support::HttpServer server;
+  for (const auto& [live, seconds] : {std::pair(true, 1), {false, 7}}) {
+    SCOPED_TRACE(live);
+    server.serve("/sound", {.file = sound,
+                            .bytesPerSecond = std::filesystem::file_size(sound) / 3,
+                            .ignoreRange = live,
+                            .chunked = live});
+    SourcerRig rig;
+    rig.env->SetHalBufferConfig({.startBufferSec = 1, .loadingBufferSec = 7});
+    ASSERT_TRUE(rig.Open(server.url("/sound")));
+    std::vector<SMsg> waits;
+    const auto hasWaited = [&](size_t times) {
+      waits = rig.Messages(MSG_DATASOURCE_BUFFERDONE);
+      return waits.size() == times;
+    };
+    ASSERT_TRUE(support::waitUntil([&] { return hasWaited(1); }));
+    rig.Run();
+    ASSERT_TRUE(support::waitUntil([&] {
+      if (rig.Messages(MSG_DATASOURCE_UNDERFLOW).empty()) rig.pipes[0]->ClearPipe();
+      return hasWaited(2);
+    }));
+    int64_t buffered = 0;
+    EXPECT_TRUE(waits[1].param.findInt64("estimate buffer time in ms", &buffered));
+    EXPECT_EQ(buffered / 1000, seconds);
+  }
+}
+
 TEST(FFmpegSourcer, SeeksAndStopsByForceWhileTheServerStalls) {
   support::HttpServer server;
   // Slower than it plays.

@@ -76,6 +76,10 @@ void TakeOffDecoderDelay(const AVFormatContext& source, AVPacket& packet) {
   if (packet.dts != AV_NOPTS_VALUE) packet.dts -= delay;
 }
 
+bool IsHls(const AVFormatContext& source) {
+  return std::string_view(source.iformat->name).starts_with("hls");
+}
+
 bool ShareAProgram(const AVFormatContext& source, unsigned one, unsigned other) {
   return std::ranges::any_of(std::span(source.programs, source.nb_programs), [=](auto* program) {
     const std::span streams(program->stream_index, program->nb_stream_indexes);
@@ -118,6 +122,7 @@ int32_t CHalSourcerFFMpegQueue::SetSource(AVFormatContext* source) {
     mSpans.push_back(SpanOf(*source->streams[index]));
   }
   SetBitrate(bits / 8);
+  if (source->duration <= 0) Locked([&] { mLiveRefill.emplace(IsHls(*source)); });
   return ME_OK;
 }
 
@@ -163,8 +168,7 @@ int32_t CHalSourcerFFMpegQueue::ReadSample() {
 // Each variant of a master playlist is a download of its own. The other sound tracks of the one
 // that plays stay, for a switch.
 void CHalSourcerFFMpegQueue::DiscardOtherVariants() {
-  if (mpSource->nb_programs < 2 || !std::string_view(mpSource->iformat->name).starts_with("hls"))
-    return;
+  if (mpSource->nb_programs < 2 || !IsHls(*mpSource)) return;
   std::vector<int32_t> leading = mpOwner->GetEnabledIdentities(MEDIA_VIDEO);
   if (leading.empty()) leading = mpOwner->GetEnabledIdentities(MEDIA_AUDIO);
   if (leading.empty()) return;

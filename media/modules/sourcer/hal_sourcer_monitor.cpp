@@ -66,7 +66,9 @@ void CHalSourcerQueue::MonitorLow() {
     mbForcedPlay = true;
     ZudLogPrint(LOG_DEBUG, mTag, "BufferMonitor: get force play buffer time %d", enough);
   }
-  if (DataQueueIsHigh()) EnterHigh("LOW");
+  const bool refilled =
+      mLiveRefill && mbWasHigh && mLiveRefill->IsEnough(Queued().Longer(), SteadyMs());
+  if (refilled || DataQueueIsHigh()) EnterHigh("LOW");
 }
 
 void CHalSourcerQueue::MonitorHigh(bool afterRead) {
@@ -104,6 +106,7 @@ void CHalSourcerQueue::CheckUnderflow() {
                 audio);
   }
   LogState("BufferMonitor DataQueueIsLow.");
+  if (mLiveRefill) mLiveRefill->Begin(mLimits, SteadyMs());
   const int32_t high = EnterLow(mSeek.refilling);
   if (high > 0 && mSourceType != SOURCE_FEED) mLimits.high = high;
   const SampleTotals& queued = Queued();

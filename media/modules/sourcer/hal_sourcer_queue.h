@@ -6,6 +6,7 @@
 
 #include "media/component/actions/play_info.h"
 #include "media/modules/sourcer/hal_sourcer.h"
+#include "media/modules/sourcer/live_refill.h"
 #include "media/modules/sourcer/rate_windows.h"
 #include "media/modules/sourcer/route_trace.h"
 #include "media/modules/sourcer/source_values.h"
@@ -156,6 +157,7 @@ class CHalSourcerQueue : public CActiveObject, public CHalSourcer {
   std::set<MediaType> mHandedOut;
   bool mbEndTaken = false;
   bool mbFirstSampleTaken = false;
+  std::optional<LiveRefill> mLiveRefill;  // for a source whose length is unknown
 
   struct SeekState {
     int32_t waiting = 0;  // commands that the reading thread has not finished

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "media/modules/sourcer/hal_sourcer.h"
+#include "media/modules/sourcer/live_refill.h"
 #include "media/modules/sourcer/live_sei.h"
 #include "media/modules/sourcer/quality_times.h"
 #include "media/modules/sourcer/source_values.h"
@@ -27,6 +28,27 @@ TEST(BufferLimits, FollowTheFreeMemoryWithinTheirBounds) {
     const HalBufferConfig remote{.maxBufferBytes = c.megabytes, .bufferUseRatio = c.percent};
     EXPECT_EQ(BufferLimits::For(AMessage(), remote, c.freeKb).maxBytes, c.expected);
   }
+}
+
+TEST(LiveRefill, TakesLittleUnlessTheStreamSoonStallsAgain) {
+  LiveRefill refill(false);
+  const struct {
+    int64_t stall, enough;
+  } cases[] = {{100'000, 2000}, {110'000, 4000}, {130'000, 7000}, {200'000, 2000}};
+  for (const auto& c : cases) {
+    refill.Begin({.high = 7000, .first = 2000}, c.stall);
+    EXPECT_FALSE(refill.IsEnough(c.enough, c.stall + 50'000)) << c.stall;
+    EXPECT_TRUE(refill.IsEnough(c.enough + 1, c.stall)) << c.stall;
+  }
+}
+
+TEST(LiveRefill, WaitsBeforeItPlaysAPartThatHasComeAtOnce) {
+  LiveRefill refill(true);
+  refill.Begin({.high = 7000, .first = 2000}, 100'000);
+  EXPECT_FALSE(refill.IsEnough(0, 104'000));
+  EXPECT_FALSE(refill.IsEnough(6000, 105'000));
+  EXPECT_FALSE(refill.IsEnough(6000, 106'999));
+  EXPECT_TRUE(refill.IsEnough(6000, 107'000));
 }
 
 TEST(StealTime, SlowsDownForNineteenSecondsWhenAMinuteOfBufferHasHalved) {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "common/osal/clock_time.h"
+#include "media/libnetcache/tools/mv_error.h"
 #include "media/rezav/config/config.h"
 #include "media/streams/bitrate/quality_names.h"
 #include "media/streams/setup/test_films.h"
@@ -36,8 +37,12 @@ struct Player : CObject, IBufferQuery, IDataSourceListener {
   }
 
   int32_t MsgProc(SMsg& message) override {
-    int32_t code = 0;
-    if (message.param.findInt32("info_code", &code) && code == HLS_PREPARE_FAILED) ++failures;
+    int32_t code = 0, extendCode = 0;
+    message.param.findInt32("info_extend_code", &extendCode);
+    if (message.param.findInt32("info_code", &code) && code == HLS_PREPARE_FAILED) {
+      cause = extendCode;
+      ++failures;
+    }
     return ME_OK;
   }
   int32_t GetBufferInfo(AMessage* query) override {
@@ -70,6 +75,7 @@ struct Player : CObject, IBufferQuery, IDataSourceListener {
   const sp<SMediaInfo> tracks = std::make_shared<SMediaInfo>();
   std::atomic<int32_t> bufferedMs{20000};
   std::atomic<int32_t> failures{0};  // to prepare, of which it has told
+  std::atomic<int32_t> cause{0};     // of the last one
   std::unique_ptr<IBitrateController> controller;
   Owned<CExtractor> extractor;
   int32_t result = 0;
@@ -333,6 +339,14 @@ TEST_F(Extractor, EndsDamagedAndHostileListsWithAnError) {
     player.Read();
     EXPECT_EQ(player.result == kExtractorEndOfStream, c.ends) << player.result;
     EXPECT_FALSE(IsPassing(player.result));
+  }
+}
+
+TEST_F(Extractor, TellsWhatTheServerHasAnsweredInPlaceOfTheList) {
+  for (const int status : {403, 404, 503}) {
+    Player player(serve("/l.m3u8", {.status = status}));
+    EXPECT_FALSE(player.Open());
+    EXPECT_EQ(player.cause, mv_error_tag('H', status));
   }
 }
 

@@ -5,6 +5,9 @@
 
 #include "common/osal/clock_time.h"
 #include "common/osal/whole_file.h"
+#include "media/libnetcache/base/mv_retry_pause.h"
+#include "media/libnetcache/tools/mv_error.h"
+#include "media/libnetcache/url/mv_download_error.h"
 #include "media/m3u/playlist_url.h"
 #include "media/rezav/utils/component_utils.h"
 #include "media/streams/extractor/hls_extractor.h"
@@ -30,14 +33,19 @@ HlsExtractor::Fetched HlsExtractor::FetchWithRetries(const std::string& uri, Fet
                                                      std::optional<int32_t> gear) {
   Fetched fetched;
   int32_t failures = 0;
+  MVRetryPause pause;
   while (!(fetched = fetchPlaylist(uri, kind, isContent)).playlist) {
-    const bool givesUp = IsAbandoned() || fetched.error == HLS_NOT_FOR_US;
+    // For a server that doesn't answer, the cache has waited.
+    const bool givesUp =
+        IsAbandoned() || fetched.error == HLS_NOT_FOR_US || fetched.error == MVERR_HTTP_TIMEOUT;
     const auto level = givesUp ? LOG_INFO : LOG_ERROR;
     if (gear)
       ZudLogReport(level, kHlsTag, "%s failed[%d],try again[%d]!", caller, *gear, failures);
     else
       ZudLogReport(level, kHlsTag, "%s failed!", caller);
     if (++failures == kAttempts || givesUp) break;
+    if (!mv_is_passing_answer(fetched.error, false)) continue;
+    for (pause.begin(); !pause.isOver() && !IsAbandoned();) CThread::Sleep(kPoll);
   }
   if (gear)
     ZudLogPrint(LOG_INFO, kHlsTag, "%s over[%d,retry%d]!", caller, *gear, failures);
@@ -115,8 +123,11 @@ int32_t HlsExtractor::fetchDatasync(const std::string& url, Fetch kind, Fetched*
   if (!source) return -1;
   source->SetReaderInterruptCallback(
       {[](void* self) -> int { return static_cast<HlsExtractor*>(self)->IsAbandoned(); }, this});
-  int32_t result = HLS_PLAYLIST_NOT_OPENED;
-  if (source->Open(false) < 0) {
+  int32_t result = source->Open(false);
+  if (result < 0) {
+    // What the server has answered tells more.
+    if (mv_error_to_player_code(result, HLS_PLAYLIST_NOT_OPENED) == 0)
+      result = HLS_PLAYLIST_NOT_OPENED;
     ZudLogPrint(LOG_WARNING, kHlsTag,
                 "HlsExtractor::fetchDatasync() Open peroidSource m3u8 failed (%s)",
                 LogText(url).c_str());

@@ -144,8 +144,8 @@ Dictionary HLSContext::OutlastingOptions() const {
 }
 
 bool HLSContext::HasLostServer() const {
-  const auto now = MVRetryPause::Clock::now();
-  return outage.isVain(hasReadPacket ? now : now + kSparedAtStart);
+  constexpr auto kLongest = MVRetryPause::kLongestOutage;
+  return outage.isVain(hasReadPacket ? kLongest : kLongest - kSparedAtStart);
 }
 
 // Until the next try. False when there is none. A segment that can't be had is skipped, and an

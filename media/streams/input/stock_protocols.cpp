@@ -18,8 +18,6 @@ namespace {
 
 constexpr int64_t kNever = INT64_MAX;
 constexpr std::chrono::milliseconds kInterruptCheckInterval{50};
-// A server that answers, but with a refusal such as 404, won't change its mind for long.
-constexpr std::chrono::seconds kLongestRefusal{5};
 
 bool IsRefusal(int64_t result) {
   static constexpr int kRefusals[] = {AVERROR_HTTP_BAD_REQUEST, AVERROR_HTTP_UNAUTHORIZED,
@@ -77,9 +75,8 @@ class StockContext : public URLContext {
         return result;
       }
       mOutage.begin();
-      const auto now = MVRetryPause::Clock::now();
-      mIsLost = mOutage.isVain(IsRefused() ? now + (MVRetryPause::kLongestOutage - kLongestRefusal)
-                                           : now);
+      mIsLost = mOutage.isVain(IsRefused() ? MVRetryPause::kLongestRefusal
+                                           : MVRetryPause::kLongestOutage);
       if (mIsLost || Pause()) continue;
       mOutage.reset();
       return AVERROR_EXIT;
