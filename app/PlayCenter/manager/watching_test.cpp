@@ -580,6 +580,16 @@ TEST_F(Watching, WhatTheViewerWishesWhileTheFilmWaitsForDataShowsAtOnceAndHoldsA
   EXPECT_TRUE(eventually([&] { return page->endView->isVisible(); }));
 }
 
+TEST_F(Watching, AnArrowKeyJustBeforeAPauseDoesNotEndIt) {
+  manager.openLocal({{"filepath", support::mediaFile({.seconds = 30}).c_str()}});
+  ASSERT_TRUE(plays());
+  for (const Qt::Key key : {Qt::Key_Right, Qt::Key_Space})
+    QTest::keyClick(manager.playerWC()->window()->windowHandle(), key);
+  EXPECT_EQ(bar->playState(), PlayState::Paused);
+  EXPECT_GE(bar->currentTime(), 15);
+  EXPECT_FALSE(QTest::qWaitFor([&] { return !manager.player()->isPausing(); }, 1000));
+}
+
 TEST_F(Watching, AFileThatIsRetriedGoesOnWhereItStood) {
   manager.openLocal({{"filepath", support::mediaFile({.seconds = 30}).c_str()}, {"point", 15'000}});
   ASSERT_TRUE(plays());
