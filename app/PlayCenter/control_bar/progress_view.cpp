@@ -88,6 +88,12 @@ void MVProgressView::startSeekTimeOut(double fraction) {
   mSeekTimer.start();
 }
 
+void MVProgressView::seekAtOnce() {
+  if (!isSeeking()) return;
+  mSeekTimer.stop();
+  seekTimeOut();
+}
+
 void MVProgressView::seekTimeOut() {
   if (delegate) delegate->progressSeekToDouble(mSeekFraction);
 }

@@ -34,6 +34,8 @@ class MVProgressView : public QWidget, public MVProgressBackingViewDelegate {
   // Shows the position at once, and seeks there unless another call follows soon.
   void startSeekTimeOut(double fraction);
   bool isSeeking() const { return mSeekTimer.isActive(); }
+  // Such a seek, without the wait for another call.
+  void seekAtOnce();
 
   void progressBackingViewPlayPointDidChange(MVProgressBackingView* sender,
                                              double fraction) override;

@@ -40,6 +40,7 @@ SwitchNotice languageNotice(const QString& code) {
 
 void PlayerManager::pausePlayer() {
   logCommand(__func__);
+  mControllerVC->progressView->seekAtOnce();  // later it would end the pause
   if (mPlayerModel.isWireless) {
     castPlayer()->pause();
     updatePlayState(PlayState::Paused);

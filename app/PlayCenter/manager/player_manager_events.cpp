@@ -173,16 +173,12 @@ void PlayerManager::switchDidFinish(const QVariantMap& userInfo) {
 void PlayerManager::enginePlayerPlaybackStateSwitchTo(MXEnginePlayer* engine, const QString& to,
                                                       const QString&, const QVariantMap&) {
   if (engine != player()) return;
-  if (to == kPlaybackStateStoped) {
-    updatePlayState(PlayState::Stopped);
-  } else if (to == kPlaybackStatePausing) {
-    updatePlayState(PlayState::Paused);
-  } else if (to == kPlaybackStatePlaying) {
-    updatePlayState(PlayState::Playing);
-    mRootLayerVC->updateBufferState(false);
-  } else if (to == kPlaybackStateLoadingNextPlay) {
-    updateBufferState(true);
-  }
+  if (to == kPlaybackStateStoped) return updatePlayState(PlayState::Stopped);
+  // What the viewer wishes shows at once, though it may have to wait for data.
+  const bool pauses = to == kPlaybackStatePausing || to == kPlaybackStateLoadingNextPause;
+  updatePlayState(pauses ? PlayState::Paused : PlayState::Playing);
+  if (to == kPlaybackStatePlaying) mRootLayerVC->updateBufferState(false);
+  if (to == kPlaybackStateLoadingNextPlay) updateBufferState(true);
 }
 
 void PlayerManager::enginePlayerCurrentTime(MXEnginePlayer* engine, double time, double) {

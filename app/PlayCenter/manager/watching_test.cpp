@@ -29,6 +29,7 @@
 #include "sdk/values/text_additions.h"
 #include "service/local_service.h"
 #include "tests/renderer/scripted_renderer.h"
+#include "tests/support/http_server.h"
 #include "tests/support/media_file.h"
 #include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
@@ -555,6 +556,38 @@ TEST_F(Watching, TheNextViewersReplayBeginsAtNoPlaceOfTheOneBefore) {
   manager.evReplay({});
   ASSERT_TRUE(plays(kPlainFilm));
   EXPECT_LT(bar->currentTime(), 11);
+}
+
+TEST_F(Watching, WhatTheViewerWishesWhileTheFilmWaitsForDataShowsAtOnceAndHoldsAfterwards) {
+  std::atomic<bool> mayGoOn = false;
+  support::HttpServer server;
+  server.serve("/film.mp4",
+               {.file = support::mediaFile({.seconds = 60, .more = "-movflags faststart"}),
+                .mayFinish = [&] { return mayGoOn.load(); }});
+  const auto press = [&](Qt::Key key) {
+    QTest::keyClick(manager.playerWC()->window()->windowHandle(), key);
+  };
+  manager.openLocal({{"filepath", server.url("/film.mp4").c_str()}});
+  ASSERT_TRUE(plays());
+  manager.seekPlayer(50);
+  ASSERT_TRUE(
+      eventually([&] { return manager.playbackStates() == kPlaybackStateLoadingNextPlay; }));
+  press(Qt::Key_Space);
+  EXPECT_EQ(bar->playState(), PlayState::Paused);
+  press(Qt::Key_Space);
+  EXPECT_EQ(bar->playState(), PlayState::Playing);
+  mayGoOn = true;
+  EXPECT_TRUE(eventually([&] { return page->endView->isVisible(); }));
+}
+
+TEST_F(Watching, AnArrowKeyJustBeforeAPauseDoesNotEndIt) {
+  manager.openLocal({{"filepath", support::mediaFile({.seconds = 30}).c_str()}});
+  ASSERT_TRUE(plays());
+  for (const Qt::Key key : {Qt::Key_Right, Qt::Key_Space})
+    QTest::keyClick(manager.playerWC()->window()->windowHandle(), key);
+  EXPECT_EQ(bar->playState(), PlayState::Paused);
+  EXPECT_GE(bar->currentTime(), 15);
+  EXPECT_FALSE(QTest::qWaitFor([&] { return !manager.player()->isPausing(); }, 1000));
 }
 
 TEST_F(Watching, AFileThatIsRetriedGoesOnWhereItStood) {

@@ -309,6 +309,23 @@ TEST_F(PlayWindow, OpensWhereItWasBeforeItWasMaximisedOrTiled) {
   }
 }
 
+TEST_F(PlayWindow, OpensWhereItWasMovedJustBeforeItFilledTheScreenOrWasClosed) {
+  PlayerWindow* view = controller.window();
+  const std::function<void()> changes[] = {[&] { view->showMaximized(); },
+                                           [&] { view->showFullScreen(); }, [] {}};
+  int x = 100;
+  for (const auto& change : changes) {
+    view->setWindowState(Qt::WindowNoState);
+    view->move(x += 50, 200);
+    change();
+    view->close();
+    view->setWindowState(Qt::WindowNoState);
+    controller.resetWndSize();
+    EXPECT_EQ(view->pos(), QPoint(x, 200)) << &change - changes;
+    controller.makeKeyAndOrderFront();
+  }
+}
+
 TEST_F(PlayWindow, IsStillOnTopWhenItIsOpenedAgain) {
   TitleViewController* title = controller.playerTitleViewController();
   title->stickBtnClick();

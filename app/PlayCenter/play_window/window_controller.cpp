@@ -36,6 +36,12 @@ void save(const char* key, int value) {
     settings->importWithObject(value, key);
 }
 
+void saveOrigin(const QRect& window) {
+  const QRect frame = flippedOnScreen(window);
+  save(PlayWndX, frame.x());
+  save(PlayWndY, frame.y());
+}
+
 std::optional<QRect> savedFrame() {
   constexpr int kFarthest = 32767;  // what X11 can express
   QList<int> numbers;
@@ -66,7 +72,7 @@ void PlayerWindowController::windowDidLoad() {
     return windowWillResize(proposed, byHeight);
   };
   connect(window(), &PlayerWindow::willClose, this, &PlayerWindowController::windowWillClose);
-  connect(window(), &PlayerWindow::didMove, this, [this] { mWindowMoveTimer.start(); });
+  connect(window(), &PlayerWindow::didMove, this, &PlayerWindowController::windowMoved);
   connect(window(), &PlayerWindow::didEndLiveResize, this, [this] {
     saveWindowSize();
     showNearestPreset();
@@ -208,27 +214,29 @@ bool PlayerWindowController::isTiled() const {
   return mWindow->width() >= room.width() || mWindow->height() >= room.height();
 }
 
-void PlayerWindowController::saveWindowSize() const {
+void PlayerWindowController::saveWindowSize() {
   if (fillsScreen()) return;
-  saveOrigin();
+  mMovedTo.reset();
+  saveOrigin(mWindow->geometry());
   save(PlayWndWidth, mWindow->width());
   save(PlayWndHeight, mWindow->height());
 }
 
-void PlayerWindowController::saveOrigin() const {
-  const QRect frame = flippedOnScreen(mWindow->geometry());
-  save(PlayWndX, frame.x());
-  save(PlayWndY, frame.y());
+// Filling the screen or half of it is a move too, and may follow the viewer's own at once. But
+// later the window opens where the viewer had put it.
+void PlayerWindowController::windowMoved() {
+  if (!fillsScreen() && !isTiled()) mMovedTo = mWindow->geometry();
+  mWindowMoveTimer.start();
 }
 
-void PlayerWindowController::windowMovedTimeout() const {
-  // Those are moves too, but later the window opens where the viewer had put it before.
-  if (!fillsScreen() && !isTiled()) saveOrigin();
+void PlayerWindowController::windowMovedTimeout() {
+  if (const auto frame = std::exchange(mMovedTo, {})) saveOrigin(*frame);
   qInfo("windowMovedTimeout");
 }
 
 void PlayerWindowController::windowWillClose() {
   mFrontTimer.stop();
+  if (mWindowMoveTimer.isActive()) windowMovedTimeout();
   mRenderVC->stopPlay();
   mVideoSize = {};
   if (mWindow->isFullScreen()) toggleFullScreen();

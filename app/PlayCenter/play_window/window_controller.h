@@ -50,15 +50,16 @@ class PlayerWindowController : public QObject {
   void resizeWindowNoBorder();
   bool fillsScreen() const;
   bool isTiled() const;
-  void saveWindowSize() const;
-  void saveOrigin() const;
-  void windowMovedTimeout() const;
+  void saveWindowSize();
+  void windowMoved();
+  void windowMovedTimeout();
 
   const std::unique_ptr<PlayerWindow> mWindow;
   RootLayerViewController* const mRenderVC;
   WindowType mWindowType = WindowType::Standard;
-  QSizeF mVideoSize;           // empty while there is no video
-  std::optional<int> mPreset;  // waits for the end of full screen
+  QSizeF mVideoSize;              // empty while there is no video
+  std::optional<int> mPreset;     // waits for the end of full screen
+  std::optional<QRect> mMovedTo;  // by the viewer, and not saved yet
   QTimer mWindowMoveTimer;
   QTimer mFrontTimer;
 };

@@ -68,7 +68,10 @@ int MirvoPlayer::start() {
   }
   mStart.mPausesAtFirstPicture = false;
   startPlayer(mCurPlayerId);
-  if (mState == MIRVOPLAYER_STATE_SEEKING_PAUSED) mState = MIRVOPLAYER_STATE_SEEKING;
+  if (mState == MIRVOPLAYER_STATE_SEEKING_PAUSED) {
+    mState = MIRVOPLAYER_STATE_SEEKING;
+    sendAudioMute();
+  }
   if (mState == MIRVOPLAYER_STATE_PAUSED) mState = MIRVOPLAYER_STATE_PLAYING;
   if (mState == MIRVOPLAYER_STATE_PREPARING) mState = MIRVOPLAYER_STATE_STARTED;
   if (mState >= MIRVOPLAYER_STATE_PLAYING)
@@ -87,6 +90,11 @@ int MirvoPlayer::pause() {
   logInfo("MirvoPlayer::pause enter, state:%d", mState);
   if (lacksCore(__func__)) return 0;
   if (mState == MIRVOPLAYER_STATE_PAUSED || mState == MIRVOPLAYER_STATE_SEEKING_PAUSED) return 0;
+  if (mState == MIRVOPLAYER_STATE_SEEKING) {
+    // The player goes on unheard until it shows where the seek has led.
+    mState = MIRVOPLAYER_STATE_SEEKING_PAUSED;
+    return setParameter(KEY_PARAMETER_AUDIO_MUTE, makeParam(true));
+  }
   const int result = pauseShown();
   logInfo("MirvoPlayer::pause exit, state %d", mState);
   return result;

@@ -18,6 +18,7 @@ constexpr int64_t kCheckPeriodUs = 500'000;
 constexpr int64_t kLongLoadingUs = 10'000'000;
 constexpr int64_t kAdLoadingLimitUs = 8'000'000;
 constexpr int64_t kLoadingLimitUs = 69'000'000;
+constexpr int64_t kSoughtPictureLimitMs = 3000;  // at the end of a film there may be none
 constexpr int kTargetBufferStep = 10;
 constexpr int kMaxTargetBuffer = 360;
 constexpr int kBytesPerKilobit = 125;
@@ -99,6 +100,10 @@ void MirvoPlayer::buffering_end(int id) {
   post(MEDIA_INFO_BUFFERING_END, mLoading.mBufferingStartExtra, -1, report.str());
   mLoading.mIsLoading = false;
   if (!isSeeking()) return pcdnCommand("stag-stop", mReports.mCdnUrlInfo);
+  if (mState == MIRVOPLAYER_STATE_SEEKING_PAUSED) {
+    mSeek.statistics.mSeekCompleteTime = SteadyMs();
+    return;  // the picture is still to come
+  }
   logDebug("send seek complete msg in buffering_end");
   handleEvent({id, kOnSeekComplete});
 }
@@ -242,13 +247,14 @@ void MirvoPlayer::onLoadingCheckEvent(int id) {
   if (mState >= MIRVOPLAYER_STATE_PLAYING) mLoadingCheckEvent.again(kCheckPeriodUs);
 }
 
-// A seek that ended without a loading and without playing on, as when it was paused.
+// A seek that ended without a loading and without playing on.
 void MirvoPlayer::completeOverdueSeek(int id, int64_t now) {
   if (!isSeeking() || mSeek.mSeekState < kSeekAwaitsData || checkCacheSeek()) return;
   const int64_t waited = now - mSeek.statistics.mSeekCompleteTime;
   if (waited < mSettings.mSeekCompleteCheckInterval || mLoading.mIsLoading) return;
   if (const auto stall = std::exchange(mSeek.mStall, std::nullopt))
     return buffering_start(*stall, nullptr);
+  if (mState == MIRVOPLAYER_STATE_SEEKING_PAUSED && waited < kSoughtPictureLimitMs) return;
   logInfo("MirvoPlayer::onLoadingCheckEvent send seek complete msg, seek state:%d",
           mSeek.mSeekState);
   handleEvent({id, kOnSeekComplete});

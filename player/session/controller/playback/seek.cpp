@@ -74,7 +74,8 @@ void MirvoPlayer::onSeekComplete(CorvaPlayer*, int32_t id) {
   const bool ofSwitch = id == mSwitchPlayItem.playerid && mSwitch.mSwitchState > kSwitchPreparing;
   if (ofSwitch || id == mSnapshotId) return handleEvent({id, kOnSeekComplete});
   if (checkCacheSeek() || mSeek.mSeekState != kSeekIssued) return;
-  if (isSeeking() && mSeek.statistics.seekInBuffer == 1 && mSeek.statistics.awaitsData != 1) {
+  if (mState == MIRVOPLAYER_STATE_SEEKING && mSeek.statistics.seekInBuffer == 1 &&
+      mSeek.statistics.awaitsData != 1) {
     logInfo("send seek complete msg when seek in buffer.");
     return handleEvent({id, kOnSeekComplete});
   }
@@ -100,10 +101,16 @@ void MirvoPlayer::onSeekCompleteAction(int id) {
   if (isStopped(__func__)) return;
   logInfo("MirvoPlayer::onSeekCompleteAction accurate seek, id(%d), curid(%d)", id, mMovieId);
   if (checkCacheSeek()) return;
+  // The picture of the seek before may come late.
+  if (mState == MIRVOPLAYER_STATE_SEEKING_PAUSED && mSeek.mSeekState == kSeekIssued) return;
   setSeekState(kSeekNone);
   mSeek.mSeekToPosition = -1;
-  if (mState == MIRVOPLAYER_STATE_SEEKING_PAUSED) mState = MIRVOPLAYER_STATE_PAUSED;
-  if (mState == MIRVOPLAYER_STATE_SEEKING) mState = MIRVOPLAYER_STATE_PLAYING;
+  const bool pauses = mState == MIRVOPLAYER_STATE_SEEKING_PAUSED;
+  if (isSeeking()) mState = MIRVOPLAYER_STATE_PLAYING;
+  if (pauses) {
+    pauseShown();
+    sendAudioMute();
+  }
   post(MEDIA_SEEK_COMPLETE, -1, -1, takeSeekStatistics(""));
   logInfo("sending seek complete msg done.");
 }
