@@ -28,12 +28,12 @@ std::string comparable(const fs::path& path) {
 
 // Where it would lie beside its film, without its ending: "Subs/Film/2_English.srt" is that of
 // "Film" as well as "Film.en.srt".
-std::string keyOf(const fs::path& path) {
-  fs::path key;
+fs::path placeBesideFilm(const fs::path& path) {
+  fs::path place;
   for (const fs::path& part : path.parent_path()) {
-    if (!isSubtitleFolder(part)) key /= part;
+    if (!isSubtitleFolder(part)) place /= part;
   }
-  return comparable(key / path.stem());
+  return place / path.stem();
 }
 
 std::string filmKey(const std::string& path) {
@@ -71,8 +71,13 @@ void list(const fs::path& root, const fs::path& path, int depth, std::vector<std
 
 SubtitleFiles::SubtitleFiles(const std::vector<std::string>& films,
                              const std::vector<std::string>& subtitles) {
-  for (const std::string& path : films) mFilms.insert(filmKey(path));
-  for (const std::string& path : subtitles) mSubtitles.emplace(keyOf(path), path);
+  for (const std::string& path : films) {
+    mFilms.insert(filmKey(path));
+    mFilmPaths.emplace(comparable(path), path);
+  }
+  for (const std::string& path : subtitles) {
+    mSubtitles.emplace(comparable(placeBesideFilm(path)), path);
+  }
 }
 
 // A folder such as "Downloads" holds what belongs to other films too, and that of an episode the
@@ -98,6 +103,19 @@ bool SubtitleFiles::isOfAnotherFilm(const std::string& subtitle, const std::stri
                               (withoutLanguage != film && mFilms.contains(withoutLanguage)));
 }
 
+// "film.srt" is that of "film.mkv", when there is a "Film.mkv" too.
+bool SubtitleFiles::isOfNamesake(const std::string& subtitle, const std::string& film) const {
+  const auto [first, last] = mFilmPaths.equal_range(comparable(film));
+  // Else the system doesn't tell them apart, and the film was named in another case.
+  const bool isListed = std::any_of(first, last, [&](auto& each) { return each.second == film; });
+  const std::string place = placeBesideFilm(subtitle);
+  const auto isNamedAfter = [&](const std::string& path) {
+    return place.starts_with(fs::path(path).replace_extension().native());
+  };
+  return isListed && !isNamedAfter(film) &&
+         std::any_of(first, last, [&](auto& each) { return isNamedAfter(each.second); });
+}
+
 std::vector<SubtitleFile> SubtitleFiles::of(const std::string& film,
                                             const std::string& language) const {
   const std::string stem = filmKey(film);
@@ -110,7 +128,9 @@ std::vector<SubtitleFile> SubtitleFiles::of(const std::string& film,
     const bool isNamedSo = key.starts_with(stem);
     const std::string rest = key.substr(isNamedSo ? stem.size() : start.size());
     const bool isIts = isAlone || rest.empty() || rest[0] == '.' || rest[0] == '/';
-    if (isIts && !isOfAnotherFilm(key, stem)) subtitles.push_back({path, languageIn(rest)});
+    if (isIts && !isOfAnotherFilm(key, stem) && !isOfNamesake(path, film)) {
+      subtitles.push_back({path, languageIn(rest)});
+    }
   }
   const auto rank = [&](const SubtitleFile& subtitle) {
     return subtitle.language == language ? 0

@@ -27,9 +27,11 @@ class SubtitleFiles {
  private:
   bool hasItsFolderAlone(const std::string& stem) const;
   bool isOfAnotherFilm(const std::string& subtitle, const std::string& film) const;
+  bool isOfNamesake(const std::string& subtitle, const std::string& film) const;
 
-  // Both without case.
-  std::set<std::string> mFilms;                        // without their endings
+  // Their keys are without case.
+  std::set<std::string> mFilms;  // without their endings
+  std::multimap<std::string, std::string> mFilmPaths;
   std::multimap<std::string, std::string> mSubtitles;  // by where they would lie beside their film
 };
 
