@@ -400,6 +400,29 @@ TEST_F(Downloads, FilmsAndPicturesThatMovedWithTheirFoldersAreFound) {
   EXPECT_EQ(mPage->videoArray[0]->thumb_url, download_folders::thumbnails() + "/a.jpg");
 }
 
+// Of both folders that it once lay in, or after the viewer had deleted the first by other means.
+TEST_F(Downloads, AFilmThatTwoEntriesNameGoesWithTheLastOfThem) {
+  const QString film = download_folders::videos() + "/a.qvx";
+  QVariantList tasks;
+  for (const char* folder : {"/old/home/", "/older/home/"}) {
+    const QVariantMap video{{"state", kFinished},
+                            {"filepath", QString(folder) + "VideoCache/a.qvx"}};
+    tasks << QVariantMap{{"taskState", kFinished}, {"videos", QVariantList{video}}};
+  }
+  NUVFileHelper::archiveObjectToApplicationSupport(tasks, "taskjson");
+  mPage.emplace();
+  AWAIT(mPage->taskArray().size() == 2 && mPage->downloadWrapInterface);
+  QDir().mkpath(download_folders::videos());
+  for (const QString& file : {film, download_folders::videos() + "/a.0.zh.srt"}) {
+    ASSERT_TRUE(WriteWholeFile(file.toStdString(), ""));
+  }
+  for (const qsizetype left : {1, 0}) {
+    mPage->deleteTask(mPage->taskArray()[0], false);
+    AWAIT(mPage->taskArray().size() == left);
+    EXPECT_EQ(QDir(download_folders::videos()).entryList({"a.*"}).size(), 2 * left);
+  }
+}
+
 TEST_F(Downloads, AChangeThatAFullDiskRefusedIsSavedOnceThereIsRoom) {
   add({samples::kFilm});
   AWAIT(count(kFinished) == 1);
