@@ -1,6 +1,7 @@
 #include "app/DownloadCenter/dlcontroller/dlcimpl.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <set>
 #include <string_view>
 
@@ -106,8 +107,7 @@ void dlcimpl::removeFiles(const dlctask& owner, const std::vector<std::string>& 
   std::ranges::for_each(mTasks, addFilesOf);
   std::ranges::for_each(mPending, addFilesOf);
   for (const std::string& file : files) {
-    if (file.empty() || needed.contains(file)) continue;
-    utils::filesystem_remove(file.starts_with('/') ? file : pathOf(file));
+    if (!file.empty() && !needed.contains(file)) utils::filesystem_remove(pathOf(file));
   }
 }
 
@@ -117,7 +117,11 @@ std::string dlcimpl::pathOf(const std::string& name) const {
 
 std::string dlcimpl::nameOf(const std::string& path) const {
   const std::string folder = pathOf("");
-  return path.starts_with(folder) ? path.substr(folder.size()) : path;
+  if (path.starts_with(folder)) return path.substr(folder.size());
+  if (!path.starts_with('/')) return path;
+  // From an older version's store, which has moved or was copied with its folders.
+  const std::filesystem::path file(path);
+  return file.parent_path().filename() / file.filename();
 }
 
 dlctask* dlcimpl::findTask(int32_t tid) {

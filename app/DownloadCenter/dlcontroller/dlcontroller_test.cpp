@@ -192,6 +192,24 @@ TEST_F(Client, AFilmThatComesInOtherPartsAfterARestartLeavesNoneBehind) {
   EXPECT_TRUE(exists(mHome / "kept"));
 }
 
+// Older versions stored whole paths.
+TEST_F(Client, ADeleteAfterTheFolderWasCopiedTakesTheCopysPartsOnly) {
+  const support::TempFolder original;
+  for (const auto& part : {original / "download/part", mHome / "download/part"}) {
+    create_directory(part.parent_path());
+    ASSERT_TRUE(WriteWholeFile(part, ""));
+  }
+  ASSERT_TRUE(
+      WriteWholeFile(mHome / "dlc.json", R"({"tasks":[{"url":"mvseg://a","cache":[{"cache":")" +
+                                             (original / "download/part").string() + "\"}]}]}"));
+  const auto controller = control();
+  ASSERT_EQ(controller->request({.kind = dlcrequest::kLoad}), 0);
+  ASSERT_EQ(mReplies.awaited(1).at(0).loaded.tasks.size(), 1u);
+  controller->request({.kind = dlcrequest::kDelete, .value = 1});
+  EXPECT_TRUE(exists(original / "download/part"));
+  EXPECT_FALSE(exists(mHome / "download/part"));
+}
+
 // One film in two qualities, of which the service has lost one by the next run.
 TEST_F(Client, ADeleteLeavesThePartsOfTheFilmsOtherQuality) {
   support::HttpServer server;
