@@ -29,6 +29,7 @@
 #include "common/osal/whole_file.h"
 #include "service/local_service.h"
 #include "tests/support/full_disk.h"
+#include "tests/support/http_server.h"
 #include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
 
@@ -489,6 +490,23 @@ TEST_F(Downloads, APictureThatDidNotComeInOneRunIsFetchedInTheNext) {
   AWAIT(QFile::exists(mPage->videoArray[0]->thumb_url));
   EXPECT_EQ(mPage->taskArray()[0]->cardImage().size(),
             QPixmap(mPage->videoArray[0]->thumb_url).size());
+}
+
+TEST_F(Downloads, PicturesOfOneNameStayThoseOfTheirFilms) {
+  support::HttpServer pictures;
+  mService.script("/media/", {.delay = 10min});
+  for (const QString& vid : {QString(samples::kFilm), QString(samples::kPlainFilm)}) {
+    const std::string path = "/" + vid.toStdString() + "/cover.jpg";
+    pictures.serve(path, {.body = path});
+    const QVariantMap video{{"title", vid}, {"thumburl", pictures.url(path).c_str()}};
+    const QVariantMap answer{{"results", QVariantList{video}}};
+    mService.script("mirvo.video.info.nuv",
+                    {.body = QJsonDocument::fromVariant(answer).toJson().toStdString()});
+    const qsizetype before = mPage->videoArray.size();
+    add({vid});
+    AWAIT(mPage->videoArray.size() > before && QFile::exists(mPage->videoArray[0]->thumb_url));
+    EXPECT_EQ(ReadWholeFile(mPage->videoArray[0]->thumb_url.toStdString()), path);
+  }
 }
 
 TEST_F(Downloads, EpisodesChosenTogetherAreFetchedInTheirOrder) {
