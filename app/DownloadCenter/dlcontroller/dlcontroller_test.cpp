@@ -256,13 +256,15 @@ TEST_F(Client, ADeleteLeavesThePartsOfTheFilmsOtherQuality) {
     controller = control();
     ASSERT_EQ(controller->request({.kind = dlcrequest::kLoad}), 0);
     controller->request({.kind = dlcrequest::kStart, .value = 1});
-    const std::string outcome = olderVersionMixedThem ? "DL_DOWNLOADING" : "DL_DOWNLOAD_FAILED";
-    EXPECT_TRUE(waitUntil([&] {
-      return std::ranges::any_of(mEvents.all() | std::views::drop(before), [&](const auto& event) {
-        const auto* const status = std::get_if<dlcstatus>(&event);
-        return status && status->state == outcome;
-      });
-    }));
+    // It is refused the other's part, or goes on with one that was both's.
+    const auto isOutcome = [&](const dlcnotification& event) {
+      const auto* const status = std::get_if<dlcstatus>(&event);
+      const auto* const progress = std::get_if<dlcprogress>(&event);
+      return olderVersionMixedThem ? progress && progress->downloaded > 0
+                                   : status && status->state == "DL_DOWNLOAD_FAILED";
+    };
+    EXPECT_TRUE(waitUntil(
+        [&] { return std::ranges::any_of(mEvents.all() | std::views::drop(before), isOutcome); }));
     controller->request({.kind = dlcrequest::kDelete, .value = 1});
     controller.reset();
     EXPECT_TRUE(exists(low));
