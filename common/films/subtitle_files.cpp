@@ -71,10 +71,7 @@ void list(const fs::path& root, const fs::path& path, int depth, std::vector<std
 
 SubtitleFiles::SubtitleFiles(const std::vector<std::string>& films,
                              const std::vector<std::string>& subtitles) {
-  for (const std::string& path : films) {
-    mFilms.insert(filmKey(path));
-    mFilmPaths.emplace(comparable(path), path);
-  }
+  for (const std::string& path : films) mFilms.emplace(filmKey(path), path);
   for (const std::string& path : subtitles) {
     mSubtitles.emplace(comparable(placeBesideFilm(path)), path);
   }
@@ -89,9 +86,10 @@ bool SubtitleFiles::hasItsFolderAlone(const std::string& stem) const {
   if (first == mSubtitles.end() || !first->first.starts_with(start)) return false;
   if (folder.empty() || isShelfName(folder.filename()) || episodeName(fs::path(stem).filename()))
     return false;
-  for (auto each = mFilms.lower_bound(start); each != mFilms.end() && each->starts_with(start);
-       ++each) {
-    if (*each != stem && !comesWithAFilm(each->substr(start.size()))) return false;
+  for (auto each = mFilms.lower_bound(start);
+       each != mFilms.end() && each->first.starts_with(start); ++each) {
+    const std::string& other = each->first;
+    if (other != stem && !comesWithAFilm(other.substr(start.size()))) return false;
   }
   return true;
 }
@@ -103,9 +101,9 @@ bool SubtitleFiles::isOfAnotherFilm(const std::string& subtitle, const std::stri
                               (withoutLanguage != film && mFilms.contains(withoutLanguage)));
 }
 
-// "film.srt" is that of "film.mkv", when there is a "Film.mkv" too.
+// "film.srt" is that of "film.mp4", when there is a "Film.mkv" too.
 bool SubtitleFiles::isOfNamesake(const std::string& subtitle, const std::string& film) const {
-  const auto [first, last] = mFilmPaths.equal_range(comparable(film));
+  const auto [first, last] = mFilms.equal_range(filmKey(film));
   // Else the system doesn't tell them apart, and the film was named in another case.
   const bool isListed = std::any_of(first, last, [&](auto& each) { return each.second == film; });
   const std::string place = placeBesideFilm(subtitle);

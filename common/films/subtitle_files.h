@@ -2,7 +2,6 @@
 
 #include <filesystem>
 #include <map>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -30,8 +29,7 @@ class SubtitleFiles {
   bool isOfNamesake(const std::string& subtitle, const std::string& film) const;
 
   // Their keys are without case.
-  std::set<std::string> mFilms;  // without their endings
-  std::multimap<std::string, std::string> mFilmPaths;
+  std::multimap<std::string, std::string> mFilms;      // by their paths without endings
   std::multimap<std::string, std::string> mSubtitles;  // by where they would lie beside their film
 };
 
