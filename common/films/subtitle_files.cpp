@@ -28,12 +28,12 @@ std::string comparable(const fs::path& path) {
 
 // Where it would lie beside its film, without its ending: "Subs/Film/2_English.srt" is that of
 // "Film" as well as "Film.en.srt".
-std::string keyOf(const fs::path& path) {
-  fs::path key;
+fs::path placeBesideFilm(const fs::path& path) {
+  fs::path place;
   for (const fs::path& part : path.parent_path()) {
-    if (!isSubtitleFolder(part)) key /= part;
+    if (!isSubtitleFolder(part)) place /= part;
   }
-  return comparable(key / path.stem());
+  return place / path.stem();
 }
 
 std::string filmKey(const std::string& path) {
@@ -71,8 +71,10 @@ void list(const fs::path& root, const fs::path& path, int depth, std::vector<std
 
 SubtitleFiles::SubtitleFiles(const std::vector<std::string>& films,
                              const std::vector<std::string>& subtitles) {
-  for (const std::string& path : films) mFilms.insert(filmKey(path));
-  for (const std::string& path : subtitles) mSubtitles.emplace(keyOf(path), path);
+  for (const std::string& path : films) mFilms.emplace(filmKey(path), path);
+  for (const std::string& path : subtitles) {
+    mSubtitles.emplace(comparable(placeBesideFilm(path)), path);
+  }
 }
 
 // A folder such as "Downloads" holds what belongs to other films too, and that of an episode the
@@ -84,9 +86,10 @@ bool SubtitleFiles::hasItsFolderAlone(const std::string& stem) const {
   if (first == mSubtitles.end() || !first->first.starts_with(start)) return false;
   if (folder.empty() || isShelfName(folder.filename()) || episodeName(fs::path(stem).filename()))
     return false;
-  for (auto each = mFilms.lower_bound(start); each != mFilms.end() && each->starts_with(start);
-       ++each) {
-    if (*each != stem && !comesWithAFilm(each->substr(start.size()))) return false;
+  for (auto each = mFilms.lower_bound(start);
+       each != mFilms.end() && each->first.starts_with(start); ++each) {
+    const std::string& other = each->first;
+    if (other != stem && !comesWithAFilm(other.substr(start.size()))) return false;
   }
   return true;
 }
@@ -96,6 +99,19 @@ bool SubtitleFiles::isOfAnotherFilm(const std::string& subtitle, const std::stri
   const std::string withoutLanguage = fs::path(subtitle).replace_extension();
   return subtitle != film && (mFilms.contains(subtitle) ||
                               (withoutLanguage != film && mFilms.contains(withoutLanguage)));
+}
+
+// "film.srt" is that of "film.mp4", when there is a "Film.mkv" too.
+bool SubtitleFiles::isOfNamesake(const std::string& subtitle, const std::string& film) const {
+  const auto [first, last] = mFilms.equal_range(filmKey(film));
+  // Else the system doesn't tell them apart, and the film was named in another case.
+  const bool isListed = std::any_of(first, last, [&](auto& each) { return each.second == film; });
+  const std::string place = placeBesideFilm(subtitle);
+  const auto isNamedAfter = [&](const std::string& path) {
+    return place.starts_with(fs::path(path).replace_extension().native());
+  };
+  return isListed && !isNamedAfter(film) &&
+         std::any_of(first, last, [&](auto& each) { return isNamedAfter(each.second); });
 }
 
 std::vector<SubtitleFile> SubtitleFiles::of(const std::string& film,
@@ -110,7 +126,9 @@ std::vector<SubtitleFile> SubtitleFiles::of(const std::string& film,
     const bool isNamedSo = key.starts_with(stem);
     const std::string rest = key.substr(isNamedSo ? stem.size() : start.size());
     const bool isIts = isAlone || rest.empty() || rest[0] == '.' || rest[0] == '/';
-    if (isIts && !isOfAnotherFilm(key, stem)) subtitles.push_back({path, languageIn(rest)});
+    if (isIts && !isOfAnotherFilm(key, stem) && !isOfNamesake(path, film)) {
+      subtitles.push_back({path, languageIn(rest)});
+    }
   }
   const auto rank = [&](const SubtitleFile& subtitle) {
     return subtitle.language == language ? 0

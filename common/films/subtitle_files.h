@@ -2,7 +2,6 @@
 
 #include <filesystem>
 #include <map>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -27,9 +26,10 @@ class SubtitleFiles {
  private:
   bool hasItsFolderAlone(const std::string& stem) const;
   bool isOfAnotherFilm(const std::string& subtitle, const std::string& film) const;
+  bool isOfNamesake(const std::string& subtitle, const std::string& film) const;
 
-  // Both without case.
-  std::set<std::string> mFilms;                        // without their endings
+  // Their keys are without case.
+  std::multimap<std::string, std::string> mFilms;      // by their paths without endings
   std::multimap<std::string, std::string> mSubtitles;  // by where they would lie beside their film
 };
 

@@ -7,6 +7,7 @@
 #include "common/xo/util/text.h"
 #include "daemon/config/config.h"
 #include "daemon/control/mxget_gctx.h"
+#include "daemon/source/json_members.h"
 #include "daemon/task/download_context.h"
 
 namespace mxget {
@@ -20,6 +21,14 @@ config& settings() { return *xo::common::Singleton<config>::instance(); }
 
 std::string text_of(const cJSON* request, const char* name) {
   return npcommon::get_cjson_item_string(request, name, "");
+}
+
+std::vector<std::string> texts_of(const cJSON* request, const char* name) {
+  std::vector<std::string> texts;
+  for (const cJSON* each : json::elements(json::member(request, name))) {
+    texts.push_back(json::text(each));
+  }
+  return texts;
 }
 
 int32_t limit_of(const cJSON* request) {
@@ -72,6 +81,7 @@ int mxget_gctx::handle_add_command(const command_parameters& parameters, const c
                   : search_or_insert_download_context_by_resource_name(task, url, encrypt, true);
   if (task && task->get_source()) {
     task->get_source()->overwrite_existing_destfile(text_of(request, "flags"));
+    if (code == 0) task->get_source()->keep_files(texts_of(request, "cache"));
   }
 
   const std::string tid = task ? std::to_string(task->id()) : "";

@@ -72,6 +72,7 @@ class source_mx_resource_base : public source,
   /// In the order of the segments; one that has no file yet is left out.
   bool segment_swap_filenames(std::vector<std::string>& names) const override;
   void get_cache_name(std::vector<std::string>& names) const override;
+  void keep_files(const std::vector<std::string>& names) override;
   int post_processing(bool post) override;
   void cancel_post_processing() override { ++mCancellations; }
 
@@ -258,6 +259,7 @@ class source_mx_resource_base : public source,
   int mByteRate;  // of the video, for each second
   std::map<int, swap_file> mSegments;
   std::vector<std::string> mEarlierFiles;  // of the list before this one
+  kept_files mKept;
   std::vector<bool> mPreloadMarks;
   std::string mGivenName;  // the store name before it became the final path
   // Merged media that could not be given its final name, and waits beside it as ".tmp".

@@ -62,7 +62,7 @@ int source_mx_resource_base::set_swap_fname(int segment, const std::string& path
   const std::scoped_lock lock(mLock);
   const auto cache = cache_aggregation_at(segment);
   if (path != cache->swap_fname()) {
-    auto claim = swap_file_claim::take(path);
+    auto claim = mKept.allow(path) ? swap_file_claim::take(path) : nullptr;
     if (!claim) {
       logger().log(LM_INFO, "set_swap_fname: another segment or task uses that file\n");
       return -1;
@@ -142,12 +142,18 @@ void source_mx_resource_base::get_cache_name(std::vector<std::string>& names) co
   }
 }
 
+void source_mx_resource_base::keep_files(const std::vector<std::string>& names) {
+  const std::scoped_lock lock(mLock);
+  mKept.add(names);
+}
+
 void source_mx_resource_base::remove_earlier_files() {
   const std::vector<std::string> earlier = std::exchange(mEarlierFiles, {});
   // A segment may get its file only with its first byte, and then goes on from what is there.
   const auto has_file = [](const auto& segment) { return segment.second.claim != nullptr; };
   if (!std::ranges::all_of(mSegments, has_file)) return;
   for (const std::string& file : earlier) {
+    if (mKept.is_of_another(file)) continue;
     if (const auto unused = swap_file_claim::take(file)) xo::utils::filesystem_remove(file);
   }
 }
@@ -163,6 +169,7 @@ int source_mx_resource_base::clear() {
   // A task that is added again needs the segments' files, while a merge may still hold this source.
   clear_cache(kAllSegments);
   remove_earlier_files();
+  mKept.drop();
   return 0;
 }
 

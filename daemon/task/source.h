@@ -92,6 +92,9 @@ class source : public download_context_closure {
   void overwrite_existing_destfile(const char*) = delete;  // would be taken for true
 
   virtual void get_cache_name(std::vector<std::string>&) const {}
+  /// Those that an earlier daemon's task for this video had. They are no other task's, from before
+  /// the first start on.
+  virtual void keep_files(const std::vector<std::string>&) {}
   virtual Comparison quality_ge(const std::string&, const std::string&) const {
     return INCOMPARABLE;
   }

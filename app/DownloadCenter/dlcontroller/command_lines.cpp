@@ -28,6 +28,11 @@ void fillAdd(cJSON* object, const dlcrequest& command) {
   if (command.value != dlcrequest::kNoFlags)
     cJSON_AddNumberToObject(object, "flags", command.value);
   if (command.encrypt) cJSON_AddTrueToObject(object, "encrypt");
+  if (command.cache.empty()) return;
+  cJSON* const files = cJSON_AddArrayToObject(object, "cache");
+  for (const std::string& file : command.cache) {
+    cJSON_AddItemToArray(files, cJSON_CreateString(file.c_str()));
+  }
 }
 
 void fillTaskCommand(cJSON* object, const dlcrequest& command) {

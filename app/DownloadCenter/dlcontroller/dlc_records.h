@@ -95,7 +95,8 @@ struct dlcrequest {
   bool encrypt = false;
   int32_t value = 0;  // an add's flags, a task id or a limit; in a reply the task id
   std::string addition_param = {};
-  std::string url = {};  // of an order: the task ids, joined by commas
+  std::vector<std::string> cache = {};  // of an add: the files that the task had
+  std::string url = {};                 // of an order: the task ids, joined by commas
   std::string time_stamp = {};
   std::optional<std::string> auth_mvtk = {};
   std::optional<std::string> auth_stoken = {};

@@ -1,6 +1,9 @@
 #include "app/DownloadCenter/dlcontroller/dlcimpl.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <set>
+#include <string_view>
 
 #include "app/DownloadCenter/dlcontroller/command_lines.h"
 #include "common/osal/whole_file.h"
@@ -57,8 +60,8 @@ int dlcimpl::request(const dlcrequest& command) {
   // of the same video and open them again.
   if (const dlctask* const task = findTask(command.value);
       task && command.kind == dlcrequest::kDelete) {
-    removeFiles(task->cache);
-    removeFiles(task->earlierCache);
+    removeFiles(*task, task->cache);
+    removeFiles(*task, task->earlierCache);
   }
   mRunner->writeToStdin(*line);
   return 0;
@@ -94,9 +97,17 @@ std::vector<std::string> outdatedFiles(const dlctask& task) {
   return files;
 }
 
-void dlcimpl::removeFiles(const std::vector<std::string>& files) const {
+void dlcimpl::removeFiles(const dlctask& owner, const std::vector<std::string>& files) const {
+  std::set<std::string_view> needed;
+  const auto addFilesOf = [&](const dlctask& task) {
+    if (&task == &owner) return;
+    needed.insert(task.cache.begin(), task.cache.end());
+    needed.insert(task.earlierCache.begin(), task.earlierCache.end());
+  };
+  std::ranges::for_each(mTasks, addFilesOf);
+  std::ranges::for_each(mPending, addFilesOf);
   for (const std::string& file : files) {
-    if (!file.empty()) utils::filesystem_remove(file.starts_with('/') ? file : pathOf(file));
+    if (!file.empty() && !needed.contains(file)) utils::filesystem_remove(pathOf(file));
   }
 }
 
@@ -106,7 +117,11 @@ std::string dlcimpl::pathOf(const std::string& name) const {
 
 std::string dlcimpl::nameOf(const std::string& path) const {
   const std::string folder = pathOf("");
-  return path.starts_with(folder) ? path.substr(folder.size()) : path;
+  if (path.starts_with(folder)) return path.substr(folder.size());
+  if (!path.starts_with('/')) return path;
+  // From an older version's store, which has moved or was copied with its folders.
+  const std::filesystem::path file(path);
+  return file.parent_path().filename() / file.filename();
 }
 
 dlctask* dlcimpl::findTask(int32_t tid) {

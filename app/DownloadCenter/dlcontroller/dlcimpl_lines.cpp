@@ -80,7 +80,7 @@ void dlcimpl::handleReply(const cJSON* element) {
 void dlcimpl::handleStatus(const cJSON* element) {
   const dlcstatus status{numberOf(element, "tid"), textOf(element, "st")};
   if (const dlctask* const task = findTask(status.tid); task && status.state == "DL_SUCCEEDED") {
-    removeFiles(outdatedFiles(*task));
+    removeFiles(*task, outdatedFiles(*task));
     forgetTask(status.tid);
   }
   if (dlctask* const task = findTask(status.tid)) task->status = status;

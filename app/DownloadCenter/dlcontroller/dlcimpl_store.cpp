@@ -120,7 +120,11 @@ void dlcimpl::replay() {
     request({.kind = dlcrequest::kSetMaxDlSpeed, .tag = kTag, .value = max_dl_speed});
   }
   for (const dlctask& task : mPending) {
-    request({.kind = dlcrequest::kAdd, .tag = kTag, .value = task.flags, .url = task.url});
+    request({.kind = dlcrequest::kAdd,
+             .tag = kTag,
+             .value = task.flags,
+             .cache = task.cache,
+             .url = task.url});
   }
 }
 

@@ -1,12 +1,16 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
+#include <ranges>
 #include <thread>
 
 #include "app/DownloadCenter/dlcontroller/command_lines.h"
 #include "app/DownloadCenter/dlcontroller/dlcimpl.h"
 #include "app/DownloadCenter/dlcontroller/dlcontroller_entry.h"
+#include "common/osal/product_folders.h"
 #include "common/osal/whole_file.h"
+#include "tests/support/http_server.h"
+#include "tests/support/noise.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/wait_until.h"
 
@@ -186,6 +190,86 @@ TEST_F(Client, AFilmThatComesInOtherPartsAfterARestartLeavesNoneBehind) {
   controller->parseLine(line);
   EXPECT_FALSE(exists(mHome / "old"));
   EXPECT_TRUE(exists(mHome / "kept"));
+}
+
+// Older versions stored whole paths.
+TEST_F(Client, ADeleteAfterTheFolderWasCopiedTakesTheCopysPartsOnly) {
+  const support::TempFolder original;
+  for (const auto& part : {original / "download/part", mHome / "download/part"}) {
+    create_directory(part.parent_path());
+    ASSERT_TRUE(WriteWholeFile(part, ""));
+  }
+  ASSERT_TRUE(
+      WriteWholeFile(mHome / "dlc.json", R"({"tasks":[{"url":"mvseg://a","cache":[{"cache":")" +
+                                             (original / "download/part").string() + "\"}]}]}"));
+  const auto controller = control();
+  ASSERT_EQ(controller->request({.kind = dlcrequest::kLoad}), 0);
+  ASSERT_EQ(mReplies.awaited(1).at(0).loaded.tasks.size(), 1u);
+  controller->request({.kind = dlcrequest::kDelete, .value = 1});
+  EXPECT_TRUE(exists(original / "download/part"));
+  EXPECT_FALSE(exists(mHome / "download/part"));
+}
+
+// One film in two qualities, of which the service has lost one by the next run.
+TEST_F(Client, ADeleteLeavesThePartsOfTheFilmsOtherQuality) {
+  support::HttpServer server;
+  const support::ScopedVariable address("MIRVO_SERVICE", server.url(""));
+  const auto describe = [&](const std::string& type, const std::string& id) {
+    return R"({"stream_type":")" + type + R"(","size":300000,"segs":[{"fileid":")" + id +
+           R"(","size":300000,"total_milliseconds_video":9000,"cdn_url":")" + server.url("/where") +
+           R"("}]})";
+  };
+  const auto offer = [&](const std::string& streams) {
+    server.serve("/ups/get.json", {.body = R"({"data":{"stream":[)" + streams + "]}}"});
+  };
+  server.serve("/where", {.headers = {"Location: /media"}, .status = 302});
+  server.serve("/media", {.body = support::noise(300000), .mayFinish = [] { return false; }});
+  const std::string lowStream = describe("mp4hd", "low");
+  const auto folder = FolderPath(ProductFolder::kWorking) / "download";
+  const auto low = folder / "low", high = folder / "high";
+
+  for (const bool olderVersionMixedThem : {false, true}) {
+    SCOPED_TRACE(olderVersionMixedThem);
+    offer(lowStream + "," + describe("mp4hd2", "high"));
+    auto controller = control();
+    for (const char* quality : {"hd2", "mp4"}) {
+      controller->request(
+          {.kind = dlcrequest::kAdd, .tag = 1, .url = "mvseg://film?st=" + std::string(quality)});
+    }
+    for (const int tid : {1, 2}) controller->request({.kind = dlcrequest::kStart, .value = tid});
+    std::string stored;
+    ASSERT_TRUE(waitUntil([&] {
+      controller->request({.kind = dlcrequest::kSave});
+      stored = ReadWholeFile(mHome / "dlc.json").value_or("");
+      return exists(low) && exists(high) && stored.find("/low") != stored.npos &&
+             stored.find("/high") != stored.npos;
+    }));
+    controller.reset();
+
+    offer(lowStream);
+    if (olderVersionMixedThem) {
+      stored = ReadWholeFile(mHome / "dlc.json").value();
+      ASSERT_TRUE(
+          WriteWholeFile(mHome / "dlc.json", stored.replace(stored.find("/high"), 5, "/low")));
+    }
+    const size_t before = mEvents.all().size();
+    controller = control();
+    ASSERT_EQ(controller->request({.kind = dlcrequest::kLoad}), 0);
+    controller->request({.kind = dlcrequest::kStart, .value = 1});
+    // It is refused the other's part, or goes on with one that was both's.
+    const auto isOutcome = [&](const dlcnotification& event) {
+      const auto* const status = std::get_if<dlcstatus>(&event);
+      const auto* const progress = std::get_if<dlcprogress>(&event);
+      return olderVersionMixedThem ? progress && progress->downloaded > 0
+                                   : status && status->state == "DL_DOWNLOAD_FAILED";
+    };
+    EXPECT_TRUE(waitUntil(
+        [&] { return std::ranges::any_of(mEvents.all() | std::views::drop(before), isOutcome); }));
+    controller->request({.kind = dlcrequest::kDelete, .value = 1});
+    controller.reset();
+    EXPECT_TRUE(exists(low));
+    remove(mHome / "dlc.json");
+  }
 }
 
 TEST_F(Client, AnswersALoadThatFindsNothingAndSurvivesOddLines) {

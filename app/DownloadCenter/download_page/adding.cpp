@@ -14,7 +14,7 @@
 #include "app/DownloadCenter/records/cards_info.h"
 #include "app/DownloadCenter/task_cells/task_collection.h"
 #include "app/PlayCenter/video_tools/quality_tool.h"
-#include "common/osal/file_name.h"
+#include "sdk/values/md5_util.h"
 #include "sdk/values/safe_value.h"
 #include "sdk/values/time_texts.h"
 #include "sdk/values/url_encode.h"
@@ -256,13 +256,9 @@ QString Page::downloadThumbImage(const QString& url, const VideoPtr& video, cons
     task->loadCardImage(path);
     if (self) self->saveTasks(false);  // A task that waits or is paused has no other event.
   };
-  const QString name = url.section('/', -1);
-  if (!IsFileName(name.toStdString())) {
-    take("");
-    return "";
-  }
   QDir().mkpath(download_folders::thumbnails());
-  const QString path = download_folders::thumbnails() + '/' + name;
+  // Many a service calls every picture "cover.jpg".
+  const QString path = download_folders::thumbnails() + '/' + md5Digest(url);
   if (QFile::exists(path)) {
     take(path);
     return path;

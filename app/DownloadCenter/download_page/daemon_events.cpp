@@ -14,6 +14,7 @@
 #include "sdk/values/safe_value.h"
 #include "sdk/values/url_encode.h"
 
+using namespace std::chrono_literals;
 using namespace task_states;
 using xo::svc::dlcontroller::dlcrequest;
 using Page = MediaDownloadViewController;
@@ -22,6 +23,9 @@ namespace {
 
 // The refusal of an add whose URL the daemon holds already.
 constexpr char kAlreadyHeld[] = "1";
+
+constexpr auto kSaveDelay = 100ms;
+constexpr auto kProgressSaveDelay = 5s;
 
 constexpr int kStepSucceeded = 1000;
 constexpr int kMediaSteps[] = {107, 205};  // of both services: bytes of the film have come
@@ -80,15 +84,17 @@ void Page::queueUpdate(Update handler, const QString& json) {
   QMetaObject::invokeMethod(this, apply, Qt::QueuedConnection);
 }
 
-// A running task repeats its state and file each second. With many tasks, writing both files for
-// each would keep a core busy, so mere progress waits.
+// Each writing takes as long as the list. So hundreds of replies, as to "pause all", share a few,
+// and mere progress waits: a running task repeats its state and file each second.
 void Page::saveTasks(bool changed) {
   if (!mSavedHistory) return;
-  if (!changed) {
-    if (!mProgressSave.isActive()) mProgressSave.start();
-    return;
-  }
-  mProgressSave.stop();
+  const auto delay = changed ? kSaveDelay : kProgressSaveDelay;
+  if (!mNextSave.isActive() || mNextSave.remainingTimeAsDuration() > delay) mNextSave.start(delay);
+}
+
+void Page::writeTasks() {
+  if (!mSavedHistory) return;
+  mNextSave.stop();
   if (mDaemonIsReady) downloadWrapInterface->onSave();
   saveHistory();
 }

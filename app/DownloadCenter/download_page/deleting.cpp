@@ -22,6 +22,11 @@ void confirm(Page* page, const QString& question, std::function<void()> action) 
                            });
 }
 
+void removeFilm(const QString& path) {
+  for (const auto& subtitle : subtitlesBeside(path)) QFile::remove(subtitle.url);
+  if (!path.isEmpty()) QFile::remove(path);
+}
+
 }  // namespace
 
 void Page::clickDelButton() {
@@ -83,11 +88,15 @@ void Page::deleteEpisodeRow(const TaskPtr& row) {
 }
 
 void Page::deleteVideo(const VideoPtr& video) {
-  if (video->state == task_states::kFinished) {
-    for (const auto& subtitle : subtitlesBeside(video->file_path)) QFile::remove(subtitle.url);
-    if (!video->file_path.isEmpty()) QFile::remove(video->file_path);
-  } else {
+  // Two may name one film: the first was gone when the second got its name.
+  const auto hasItsFilm = [&](const VideoPtr& other) {
+    return other != video && other->state == task_states::kFinished &&
+           other->file_path == video->file_path;
+  };
+  if (video->state != task_states::kFinished) {
     dropFromDaemon(video);
+  } else if (std::ranges::none_of(videoArray, hasItsFilm)) {
+    removeFilm(video->file_path);
   }
   if (const TaskPtr task = video->task.lock()) task->videos.removeOne(video);
   videoArray.removeOne(video);

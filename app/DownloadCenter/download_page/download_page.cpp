@@ -23,7 +23,6 @@ namespace {
 
 constexpr auto kStartStep = 1s;
 constexpr auto kWatchInterval = 3s;
-constexpr auto kProgressSaveDelay = 5s;
 
 constexpr int kMargin = TaskCollectionView::kMargin;
 constexpr int kToolbarTop = 18;
@@ -63,9 +62,8 @@ Page::MediaDownloadViewController(QWidget* parent)
   mxegetTimer.setSingleShot(true);
   mxegetTimer.setInterval(kWatchInterval);
   connect(&mxegetTimer, &QTimer::timeout, this, &Page::mxgetIsExist);
-  mProgressSave.setSingleShot(true);
-  mProgressSave.setInterval(kProgressSaveDelay);
-  connect(&mProgressSave, &QTimer::timeout, this, [this] { saveTasks(); });
+  mNextSave.setSingleShot(true);
+  connect(&mNextSave, &QTimer::timeout, this, &Page::writeTasks);
   setupNotification();
   awakeFromNib();
 }
@@ -194,7 +192,7 @@ void Page::updateSysSpace() { spaceLabel->setText(hardDiskSpaceView->updateSysSp
 
 void Page::destructor() {
   if (std::exchange(isDestructoring, true)) return;
-  saveTasks();
+  writeTasks();
   stopMxgetTimer();
   mHeldActions.clear();
   mDaemonIsReady = false;

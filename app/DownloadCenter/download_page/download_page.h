@@ -189,6 +189,7 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   void explainFailure(VideoItem& video);
   void finishVideo(const VideoPtr& video);
   void saveTasks(bool changed = true);
+  void writeTasks();
 
   // task_control.cpp
   void retry(const VideoPtr& video);
@@ -210,7 +211,7 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   std::optional<QVariantList> mSavedHistory;  // what the file is to hold; nothing before it is read
   const std::shared_ptr<std::atomic<bool>> mHistoryIsWritten =
       std::make_shared<std::atomic<bool>>(true);
-  QTimer mProgressSave;
+  QTimer mNextSave;
   bool mDaemonIsReady = false;
   QList<Action> mHeldActions;
   QList<std::shared_ptr<Action>> mTurns;  // empty until their answer has come

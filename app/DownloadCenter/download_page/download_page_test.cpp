@@ -29,6 +29,7 @@
 #include "common/osal/whole_file.h"
 #include "service/local_service.h"
 #include "tests/support/full_disk.h"
+#include "tests/support/http_server.h"
 #include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
 
@@ -400,6 +401,29 @@ TEST_F(Downloads, FilmsAndPicturesThatMovedWithTheirFoldersAreFound) {
   EXPECT_EQ(mPage->videoArray[0]->thumb_url, download_folders::thumbnails() + "/a.jpg");
 }
 
+// Of both folders that it once lay in, or after the viewer had deleted the first by other means.
+TEST_F(Downloads, AFilmThatTwoEntriesNameGoesWithTheLastOfThem) {
+  const QString film = download_folders::videos() + "/a.qvx";
+  QVariantList tasks;
+  for (const char* folder : {"/old/home/", "/older/home/"}) {
+    const QVariantMap video{{"state", kFinished},
+                            {"filepath", QString(folder) + "VideoCache/a.qvx"}};
+    tasks << QVariantMap{{"taskState", kFinished}, {"videos", QVariantList{video}}};
+  }
+  NUVFileHelper::archiveObjectToApplicationSupport(tasks, "taskjson");
+  mPage.emplace();
+  AWAIT(mPage->taskArray().size() == 2 && mPage->downloadWrapInterface);
+  QDir().mkpath(download_folders::videos());
+  for (const QString& file : {film, download_folders::videos() + "/a.0.zh.srt"}) {
+    ASSERT_TRUE(WriteWholeFile(file.toStdString(), ""));
+  }
+  for (const qsizetype left : {1, 0}) {
+    mPage->deleteTask(mPage->taskArray()[0], false);
+    AWAIT(mPage->taskArray().size() == left);
+    EXPECT_EQ(QDir(download_folders::videos()).entryList({"a.*"}).size(), 2 * left);
+  }
+}
+
 TEST_F(Downloads, AChangeThatAFullDiskRefusedIsSavedOnceThereIsRoom) {
   add({samples::kFilm});
   AWAIT(count(kFinished) == 1);
@@ -466,6 +490,23 @@ TEST_F(Downloads, APictureThatDidNotComeInOneRunIsFetchedInTheNext) {
   AWAIT(QFile::exists(mPage->videoArray[0]->thumb_url));
   EXPECT_EQ(mPage->taskArray()[0]->cardImage().size(),
             QPixmap(mPage->videoArray[0]->thumb_url).size());
+}
+
+TEST_F(Downloads, PicturesOfOneNameStayThoseOfTheirFilms) {
+  support::HttpServer pictures;
+  mService.script("/media/", {.delay = 10min});
+  for (const QString& vid : {QString(samples::kFilm), QString(samples::kPlainFilm)}) {
+    const std::string path = "/" + vid.toStdString() + "/cover.jpg";
+    pictures.serve(path, {.body = path});
+    const QVariantMap video{{"title", vid}, {"thumburl", pictures.url(path).c_str()}};
+    const QVariantMap answer{{"results", QVariantList{video}}};
+    mService.script("mirvo.video.info.nuv",
+                    {.body = QJsonDocument::fromVariant(answer).toJson().toStdString()});
+    const qsizetype before = mPage->videoArray.size();
+    add({vid});
+    AWAIT(mPage->videoArray.size() > before && QFile::exists(mPage->videoArray[0]->thumb_url));
+    EXPECT_EQ(ReadWholeFile(mPage->videoArray[0]->thumb_url.toStdString()), path);
+  }
 }
 
 TEST_F(Downloads, EpisodesChosenTogetherAreFetchedInTheirOrder) {

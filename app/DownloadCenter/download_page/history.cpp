@@ -170,5 +170,5 @@ void Page::saveHistory() {
   NUVFileHelper::archiveObjectToApplicationSupport(
       *mSavedHistory, kHistoryFile,
       [isWritten = mHistoryIsWritten](bool done) { *isWritten = done; });
-  mProgressSave.start();  // A full disk may refuse it.
+  saveTasks(false);  // A full disk may refuse it.
 }
