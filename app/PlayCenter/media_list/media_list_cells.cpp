@@ -63,6 +63,7 @@ MediaListCellVarietyViewController::MediaListCellVarietyViewController(QWidget* 
   stageTextField->setGeometry(kStage);
   floatingView->setGeometry(rect());
   floatingView->setCursor(Qt::PointingHandCursor);
+  floatingView->setFocusPolicy(Qt::TabFocus);
   floatingView->addTaget(this, [this](MyCustomButton*) { viewClick(); });
 }
 
@@ -73,6 +74,7 @@ void MediaListCellVarietyViewController::setVideoInfo(const QVariantMap& item) {
     varietyTitleTextField->setTextColor(colorWithString(u"2FB3FF"));
   varietyTitleTextField->setText(title);
   setToolTip(plainToolTip(title));
+  floatingView->setAccessibleName(title);
   stageTextField->setText(stageText(item));
   cornerImageView->setPixmap(cornerMark(item, "cornermark_vip", "playListViewPreview"));
   loadThumbnail();

@@ -86,7 +86,7 @@ void ReportVideoViewController::buildFirstView() {
   for (int i = 0; i < std::ssize(kReasons); ++i) {
     auto* button = new QRadioButton(kReasons[i].caption);
     button->setFont(mv_pingfangRegularFontWithSize(13));
-    button->setFocusPolicy(Qt::NoFocus);
+    button->setFocusPolicy(Qt::TabFocus);
     mReasons->addButton(button, i);
     grid->addWidget(button, 2 + i / 2, i % 2);
   }

@@ -45,6 +45,9 @@ NUVSubtitlesViewController::NUVSubtitlesViewController(QWidget* parent)
   setBackgroundColor(kPanelGrey);
   setCornerRadius(kPopUpRadius);
   setFixedSize(kSize);
+  mSubtitlesSwitch->setAccessibleName("字幕");
+  mDelayMinorsButton->setAccessibleName("减少字幕延迟");
+  mDelayPlusButton->setAccessibleName("增加字幕延迟");
   placeSubviews();
   setUpOneShot(mLongPressTimer, kReportPauseMs, [this] { timerAction(); });
 }
