@@ -361,17 +361,16 @@ TEST(KeyboardWalk, GoesInTheOrderOfReadingAndClicks) {
   view.resize(window.size());
   QString clicked;
   QList<FlatButton*> buttons;
-  const std::pair<const char*, QPoint> places[] = {{"3", {0, 50}}, {"2", {60, 0}}, {"1", {0, 0}}};
+  const std::pair<const char*, QRect> places[] = {
+      {"3", {0, 50, 40, 30}}, {"2", {60, 0, 40, 30}}, {"1", {0, 5, 40, 20}}};
   for (const auto& [name, place] : places) {
     auto* button = buttons.emplace_back(new FlatButton(&view));
-    button->setGeometry({place, QSize(40, 30)});
-    button->setFocusPolicy(Qt::TabFocus);
+    button->setGeometry(place);
     QObject::connect(button, &QAbstractButton::clicked,
                      [&clicked, name = name] { clicked += name; });
   }
   FlatButton covered(&view);
   covered.setGeometry(100, 0, 40, 30);
-  covered.setFocusPolicy(Qt::TabFocus);
   QWidget page(&view);
   page.setGeometry(100, 0, 100, 100);
   view.show();

@@ -58,6 +58,24 @@ class Ring : public QWidget {
   QWidget* const mStop;
 };
 
+// Buttons of several heights stand in one line, around its middle.
+bool areInLine(const QRect& one, const QRect& other) {
+  return 2 * std::abs(one.center().y() - other.center().y()) <=
+         std::min(one.height(), other.height());
+}
+
+void sortForReading(QList<QWidget*>& parts) {
+  std::ranges::stable_sort(parts, {},
+                           [](QWidget* part) { return std::pair(part->y(), part->x()); });
+  for (auto line = parts.begin(); line != parts.end();) {
+    const QRect first = (*line)->geometry();
+    const auto end = std::stable_partition(
+        line, parts.end(), [&](const QWidget* part) { return areInLine(first, part->geometry()); });
+    std::stable_sort(line, end, [](QWidget* a, QWidget* b) { return a->x() < b->x(); });
+    line = end;
+  }
+}
+
 // What can be seen and used of a view's parts, in the order of reading. Qt's own order is that of
 // making, and a page makes its posters as the viewer comes near them.
 QList<QWidget*> partsInOrder(const QWidget* view) {
@@ -73,8 +91,7 @@ QList<QWidget*> partsInOrder(const QWidget* view) {
     const bool isUsable = (*each)->isVisible() && (*each)->isEnabled();
     if (isUsable && !isCovered && view->rect().intersects(frame)) parts.append(*each);
   }
-  std::ranges::stable_sort(parts, {},
-                           [](QWidget* part) { return std::pair(part->y(), part->x()); });
+  sortForReading(parts);
   return parts;
 }
 
