@@ -239,6 +239,12 @@ TEST_F(PlayWindow, TabAndReturnChooseInAPopover) {
   EXPECT_EQ(bar->playSpeedButton->text(), "1.5X");
 }
 
+TEST_F(PlayWindow, TabGoesOnInAPanelThatHasJustOpened) {
+  root->showPlayeMediaList();
+  QTest::keyClick(window(), Qt::Key_Tab);
+  EXPECT_TRUE(root->playerMediaListController()->isAncestorOf(root->focusWidget()));
+}
+
 TEST_F(PlayWindow, ADragSeeksNoFurtherThanTheEndAndNeverInTheNextVideo) {
   const QPoint start = bar->progressView->mapTo(root, QPoint(5, 5));
   drag(start, start + QPoint(2000, 0));

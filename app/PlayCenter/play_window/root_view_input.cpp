@@ -261,7 +261,7 @@ bool RootLayerViewController::walkByKey(const QKeyEvent& event) {
     case Qt::Key_Tab:
     case Qt::Key_Backtab:
       showControlViews();
-      if (mHiddenStop) std::exchange(mHiddenStop, nullptr)->setFocus();
+      if (QWidget* stop = std::exchange(mHiddenStop, nullptr); stop && hasFocus()) stop->setFocus();
       if (!handlePopoverKey(event.key())) mKeyboard.step(event.key() == Qt::Key_Tab);
       return true;
     case Qt::Key_Return:

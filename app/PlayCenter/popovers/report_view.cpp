@@ -121,6 +121,7 @@ void ReportVideoViewController::reportVideo() {
   mVideoTitleLabel->setText(MVHD_stringValueForKey(mParam, "title"));
   raise();
   show();
+  setFocus();  // Tab goes on in it.
 }
 
 QWidget* ReportVideoViewController::superView() const {
