@@ -1,3 +1,4 @@
+#include <QAccessible>
 #include <QDialog>
 #include <QElapsedTimer>
 #include <QScreen>
@@ -6,6 +7,7 @@
 #include "app/ComponentCenter/controls/buttons.h"
 #include "app/ComponentCenter/controls/custom_button.h"
 #include "app/ComponentCenter/controls/keyboard_walk.h"
+#include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/ComponentCenter/controls/status_views.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
@@ -389,6 +391,19 @@ TEST(KeyboardWalk, GoesInTheOrderOfReadingAndClicks) {
   EXPECT_EQ(rings(), 1);
   delete buttons.takeFirst();
   EXPECT_EQ(rings(), 0);
+}
+
+TEST(ScreenReader, CanPressAViewThatTabLeadsTo) {
+  describeViewsToScreenReaders();
+  QWidget window;
+  MyCustomButton button(&window);
+  button.setFocusPolicy(Qt::TabFocus);
+  int clicks = 0;
+  button.addTaget(&window, [&](MyCustomButton*) { ++clicks; });
+  QAccessibleInterface* heard = QAccessible::queryAccessibleInterface(&button);
+  EXPECT_EQ(heard->role(), QAccessible::Button);
+  heard->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
+  EXPECT_EQ(clicks, 1);
 }
 
 TEST(WindowController, FitsOntoASmallScreen) {

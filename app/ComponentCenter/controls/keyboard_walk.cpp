@@ -2,10 +2,10 @@
 
 #include <QApplication>
 #include <QLineEdit>
-#include <QMouseEvent>
 #include <QPainter>
 #include <QScrollArea>
 
+#include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/ComponentCenter/controls/view_additions.h"
 #include "app/kit/layer.h"
@@ -150,14 +150,8 @@ void KeyboardWalk::showRing(QWidget* stop) {
 }
 
 bool KeyboardWalk::click() const {
-  const QPointer<QWidget> stop = mView->focusWidget();
+  QWidget* stop = mView->focusWidget();
   if (!stop || stop != mStop || stop->focusPolicy() != Qt::TabFocus) return false;
-  // With the mouse's events, as that is what all of these views understand.
-  const QPointF middle = QRectF(stop->rect()).center();
-  const QPointF onScreen = stop->mapToGlobal(middle);
-  QMouseEvent press(QEvent::MouseButtonPress, middle, onScreen, Qt::LeftButton, Qt::LeftButton, {});
-  QMouseEvent release(QEvent::MouseButtonRelease, middle, onScreen, Qt::LeftButton, {}, {});
-  QCoreApplication::sendEvent(stop, &press);
-  if (stop) QCoreApplication::sendEvent(stop, &release);
+  clickMiddle(stop);
   return true;
 }
