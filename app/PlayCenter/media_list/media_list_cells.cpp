@@ -62,6 +62,7 @@ MediaListCellVarietyViewController::MediaListCellVarietyViewController(QWidget* 
   varietyTitleTextField->setAlignment(Qt::AlignTop);
   stageTextField->setGeometry(kStage);
   floatingView->setGeometry(rect());
+  floatingView->setCoverImage({});  // The row lights up behind its picture.
   floatingView->setCursor(Qt::PointingHandCursor);
   floatingView->setFocusPolicy(Qt::TabFocus);
   floatingView->addTaget(this, [this](MyCustomButton*) { viewClick(); });
