@@ -393,6 +393,24 @@ TEST(KeyboardWalk, GoesInTheOrderOfReadingAndClicks) {
   EXPECT_EQ(rings(), 0);
 }
 
+TEST(KeyboardWalk, ClicksNothingThatHasGoneWithItsPage) {
+  TestWindow window;
+  auto* page = window.add<QWidget>();
+  auto* button = window.add<FlatButton>({0, 0, 40, 30}, page);
+  int clicks = 0;
+  QObject::connect(button, &QAbstractButton::clicked, [&] { ++clicks; });
+  KeyboardWalk walk(&window);
+  const auto rings = [&] {
+    return std::ranges::count_if(view::subviews(&window), &QWidget::isVisible) - page->isVisible();
+  };
+  walk.step(true);
+  EXPECT_EQ(rings(), 1);
+  page->hide();
+  EXPECT_FALSE(walk.click());
+  EXPECT_EQ(clicks, 0);
+  EXPECT_EQ(rings(), 0);
+}
+
 TEST(ScreenReader, CanPressAViewThatTabLeadsTo) {
   describeViewsToScreenReaders();
   QWidget window;

@@ -32,6 +32,9 @@ class Ring : public QWidget {
   bool eventFilter(QObject*, QEvent* event) override {
     if (event->type() == QEvent::Move || event->type() == QEvent::Resize) follow();
     return false;
+    // Its page may go without taking the focus along.
+    if (event->type() == QEvent::Hide || event->type() == QEvent::Show)
+      setVisible(mStop->isVisibleTo(parentWidget()));
   }
   void paintEvent(QPaintEvent*) override {
     QPainter painter(this);
@@ -116,9 +119,9 @@ bool showsItsFocus(const QWidget* stop) { return stop->parentWidget()->focusProx
 }  // namespace
 
 KeyboardWalk::KeyboardWalk(QWidget* view) : mView(view) {
-  connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
-    // Another window gives the focus back.
-    if (now && now != mStop && now->window() == mView->window()) delete mRing;
+  // A view keeps its focus while another window is in front.
+  connect(qApp, &QApplication::focusChanged, this, [this] {
+    if (mView->focusWidget() != mStop) delete mRing;
   });
 }
 
@@ -151,7 +154,8 @@ void KeyboardWalk::showRing(QWidget* stop) {
 
 bool KeyboardWalk::click() const {
   QWidget* stop = mView->focusWidget();
-  if (!stop || stop != mStop || stop->focusPolicy() != Qt::TabFocus) return false;
+  const bool isSeen = stop && stop == mStop && stop->isVisible();
+  if (!isSeen || stop->focusPolicy() != Qt::TabFocus) return false;
   clickMiddle(stop);
   return true;
 }
