@@ -1,4 +1,5 @@
 #include <QAccessible>
+#include <QButtonGroup>
 #include <QDialog>
 #include <QElapsedTimer>
 #include <QScreen>
@@ -391,6 +392,22 @@ TEST(KeyboardWalk, GoesInTheOrderOfReadingAndClicks) {
   EXPECT_EQ(rings(), 1);
   delete buttons.takeFirst();
   EXPECT_EQ(rings(), 0);
+}
+
+TEST(KeyboardWalk, LeadsToEachChoiceOfAGroup) {
+  TestWindow window;
+  QButtonGroup group;
+  for (const int number : {0, 1, 2}) {
+    auto* choice = window.add<FlatButton>({0, 30 * number, 40, 30});
+    choice->setCheckable(true);
+    group.addButton(choice, number);
+  }
+  KeyboardWalk walk(&window);
+  for (const int number : {0, 1, 2, 0}) {
+    walk.step(true);
+    EXPECT_TRUE(walk.click());
+    EXPECT_EQ(group.checkedId(), number);
+  }
 }
 
 TEST(KeyboardWalk, ClicksNothingThatHasGoneWithItsPage) {

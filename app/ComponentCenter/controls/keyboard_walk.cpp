@@ -1,5 +1,6 @@
 #include "app/ComponentCenter/controls/keyboard_walk.h"
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QLineEdit>
 #include <QPainter>
@@ -98,10 +99,17 @@ QList<QWidget*> partsInOrder(const QWidget* view) {
   return parts;
 }
 
+// Qt leaves Tab only one choice of a group and the others to the arrow keys, which seek in a film.
+bool isChoice(const QWidget* part) {
+  const auto* button = qobject_cast<const QAbstractButton*>(part);
+  return button && button->group() && button->isCheckable();
+}
+
 // `from` is among them wherever the focus is.
 void findStops(const QWidget* view, const QWidget* from, QList<QWidget*>& stops) {
   for (QWidget* part : partsInOrder(view)) {
-    const bool isStop = (part->focusPolicy() & Qt::TabFocus) && !part->focusProxy();
+    const bool takesTab = (part->focusPolicy() & Qt::TabFocus) || isChoice(part);
+    const bool isStop = takesTab && !part->focusProxy();
     if (isStop || part == from) stops.append(part);
     findStops(part, from, stops);
   }

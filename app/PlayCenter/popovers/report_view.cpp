@@ -88,7 +88,7 @@ void ReportVideoViewController::buildFirstView() {
     button->setFont(mv_pingfangRegularFontWithSize(13));
     button->setFocusPolicy(Qt::TabFocus);
     mReasons->addButton(button, i);
-    grid->addWidget(button, 2 + i / 2, i % 2);
+    grid->addWidget(button, 2 + i / 2, i % 2, Qt::AlignLeft);  // A click counts on the text.
   }
   const int lastRow = grid->rowCount();
   grid->addWidget(mCommitBtn, lastRow, 0, 1, 2, Qt::AlignHCenter | Qt::AlignBottom);
