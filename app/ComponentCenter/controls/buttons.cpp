@@ -1,5 +1,6 @@
 #include "app/ComponentCenter/controls/buttons.h"
 
+#include <QEvent>
 #include <QPainter>
 
 #include "app/ComponentCenter/controls/theme.h"
@@ -16,7 +17,12 @@ constexpr int kFilledTitleSize = 13;
 
 FlatButton::FlatButton(QWidget* parent) : QAbstractButton(parent) {
   // Space and the arrow keys belong to the page, also after a click.
-  setFocusPolicy(Qt::NoFocus);
+  setFocusPolicy(Qt::TabFocus);
+}
+
+bool FlatButton::event(QEvent* event) {
+  if (event->type() == QEvent::ToolTipChange && text().isEmpty()) setAccessibleName(toolTip());
+  return QAbstractButton::event(event);
 }
 
 void FlatButton::setTitle(const QString& title, const QColor& color) {

@@ -9,7 +9,8 @@
 #include "sdk/values/attributed_string.h"
 
 // The base of the flat buttons: a layer, an image in its middle and a coloured title over that.
-// It is dimmed while it is pressed or disabled.
+// It is dimmed while it is pressed or disabled. Tab leads to it, and its tool tip names it to a
+// screen reader as long as it has no title.
 class FlatButton : public QAbstractButton {
  public:
   explicit FlatButton(QWidget* parent = nullptr);
@@ -39,6 +40,7 @@ class FlatButton : public QAbstractButton {
   void setTitleColor(const QColor& color);
   virtual qreal opacity() const;
   virtual void drawTitle(QPainter& painter);
+  bool event(QEvent* event) override;
   void paintEvent(QPaintEvent* event) override;
 
  private:

@@ -1,3 +1,5 @@
+#include <QAccessible>
+#include <QButtonGroup>
 #include <QDialog>
 #include <QElapsedTimer>
 #include <QScreen>
@@ -6,6 +8,7 @@
 #include "app/ComponentCenter/controls/buttons.h"
 #include "app/ComponentCenter/controls/custom_button.h"
 #include "app/ComponentCenter/controls/keyboard_walk.h"
+#include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/ComponentCenter/controls/status_views.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
@@ -361,17 +364,16 @@ TEST(KeyboardWalk, GoesInTheOrderOfReadingAndClicks) {
   view.resize(window.size());
   QString clicked;
   QList<FlatButton*> buttons;
-  const std::pair<const char*, QPoint> places[] = {{"3", {0, 50}}, {"2", {60, 0}}, {"1", {0, 0}}};
+  const std::pair<const char*, QRect> places[] = {
+      {"3", {0, 50, 40, 30}}, {"2", {60, 0, 40, 30}}, {"1", {0, 5, 40, 20}}};
   for (const auto& [name, place] : places) {
     auto* button = buttons.emplace_back(new FlatButton(&view));
-    button->setGeometry({place, QSize(40, 30)});
-    button->setFocusPolicy(Qt::TabFocus);
+    button->setGeometry(place);
     QObject::connect(button, &QAbstractButton::clicked,
                      [&clicked, name = name] { clicked += name; });
   }
   FlatButton covered(&view);
   covered.setGeometry(100, 0, 40, 30);
-  covered.setFocusPolicy(Qt::TabFocus);
   QWidget page(&view);
   page.setGeometry(100, 0, 100, 100);
   view.show();
@@ -390,6 +392,53 @@ TEST(KeyboardWalk, GoesInTheOrderOfReadingAndClicks) {
   EXPECT_EQ(rings(), 1);
   delete buttons.takeFirst();
   EXPECT_EQ(rings(), 0);
+}
+
+TEST(KeyboardWalk, LeadsToEachChoiceOfAGroup) {
+  TestWindow window;
+  QButtonGroup group;
+  for (const int number : {0, 1, 2}) {
+    auto* choice = window.add<FlatButton>({0, 30 * number, 40, 30});
+    choice->setCheckable(true);
+    group.addButton(choice, number);
+  }
+  KeyboardWalk walk(&window);
+  for (const int number : {0, 1, 2, 0}) {
+    walk.step(true);
+    EXPECT_TRUE(walk.click());
+    EXPECT_EQ(group.checkedId(), number);
+  }
+}
+
+TEST(KeyboardWalk, ClicksNothingThatHasGoneWithItsPage) {
+  TestWindow window;
+  auto* page = window.add<QWidget>();
+  auto* button = window.add<FlatButton>({0, 0, 40, 30}, page);
+  int clicks = 0;
+  QObject::connect(button, &QAbstractButton::clicked, [&] { ++clicks; });
+  KeyboardWalk walk(&window);
+  const auto rings = [&] {
+    return std::ranges::count_if(view::subviews(&window), &QWidget::isVisible) - page->isVisible();
+  };
+  walk.step(true);
+  EXPECT_EQ(rings(), 1);
+  page->hide();
+  EXPECT_FALSE(walk.click());
+  EXPECT_EQ(clicks, 0);
+  EXPECT_EQ(rings(), 0);
+}
+
+TEST(ScreenReader, CanPressAViewThatTabLeadsTo) {
+  describeViewsToScreenReaders();
+  QWidget window;
+  MyCustomButton button(&window);
+  button.setFocusPolicy(Qt::TabFocus);
+  int clicks = 0;
+  button.addTaget(&window, [&](MyCustomButton*) { ++clicks; });
+  QAccessibleInterface* heard = QAccessible::queryAccessibleInterface(&button);
+  EXPECT_EQ(heard->role(), QAccessible::Button);
+  heard->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
+  EXPECT_EQ(clicks, 1);
 }
 
 TEST(WindowController, FitsOntoASmallScreen) {

@@ -1,11 +1,12 @@
 #include "app/ComponentCenter/controls/keyboard_walk.h"
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QLineEdit>
-#include <QMouseEvent>
 #include <QPainter>
 #include <QScrollArea>
 
+#include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/ComponentCenter/controls/view_additions.h"
 #include "app/kit/layer.h"
@@ -31,6 +32,9 @@ class Ring : public QWidget {
  protected:
   bool eventFilter(QObject*, QEvent* event) override {
     if (event->type() == QEvent::Move || event->type() == QEvent::Resize) follow();
+    // Its page may go without taking the focus along.
+    if (event->type() == QEvent::Hide || event->type() == QEvent::Show)
+      setVisible(mStop->isVisibleTo(parentWidget()));
     return false;
   }
   void paintEvent(QPaintEvent*) override {
@@ -58,6 +62,24 @@ class Ring : public QWidget {
   QWidget* const mStop;
 };
 
+// Buttons of several heights stand in one line, around its middle.
+bool areInLine(const QRect& one, const QRect& other) {
+  return 2 * std::abs(one.center().y() - other.center().y()) <=
+         std::min(one.height(), other.height());
+}
+
+void sortForReading(QList<QWidget*>& parts) {
+  std::ranges::stable_sort(parts, {},
+                           [](QWidget* part) { return std::pair(part->y(), part->x()); });
+  for (auto line = parts.begin(); line != parts.end();) {
+    const QRect first = (*line)->geometry();
+    const auto end = std::stable_partition(
+        line, parts.end(), [&](const QWidget* part) { return areInLine(first, part->geometry()); });
+    std::stable_sort(line, end, [](QWidget* a, QWidget* b) { return a->x() < b->x(); });
+    line = end;
+  }
+}
+
 // What can be seen and used of a view's parts, in the order of reading. Qt's own order is that of
 // making, and a page makes its posters as the viewer comes near them.
 QList<QWidget*> partsInOrder(const QWidget* view) {
@@ -73,15 +95,21 @@ QList<QWidget*> partsInOrder(const QWidget* view) {
     const bool isUsable = (*each)->isVisible() && (*each)->isEnabled();
     if (isUsable && !isCovered && view->rect().intersects(frame)) parts.append(*each);
   }
-  std::ranges::stable_sort(parts, {},
-                           [](QWidget* part) { return std::pair(part->y(), part->x()); });
+  sortForReading(parts);
   return parts;
+}
+
+// Qt leaves Tab only one choice of a group and the others to the arrow keys, which seek in a film.
+bool isChoice(const QWidget* part) {
+  const auto* button = qobject_cast<const QAbstractButton*>(part);
+  return button && button->group() && button->isCheckable();
 }
 
 // `from` is among them wherever the focus is.
 void findStops(const QWidget* view, const QWidget* from, QList<QWidget*>& stops) {
   for (QWidget* part : partsInOrder(view)) {
-    const bool isStop = (part->focusPolicy() & Qt::TabFocus) && !part->focusProxy();
+    const bool takesTab = (part->focusPolicy() & Qt::TabFocus) || isChoice(part);
+    const bool isStop = takesTab && !part->focusProxy();
     if (isStop || part == from) stops.append(part);
     findStops(part, from, stops);
   }
@@ -99,9 +127,9 @@ bool showsItsFocus(const QWidget* stop) { return stop->parentWidget()->focusProx
 }  // namespace
 
 KeyboardWalk::KeyboardWalk(QWidget* view) : mView(view) {
-  connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
-    // Another window gives the focus back.
-    if (now && now != mStop && now->window() == mView->window()) delete mRing;
+  // A view keeps its focus while another window is in front.
+  connect(qApp, &QApplication::focusChanged, this, [this] {
+    if (mView->focusWidget() != mStop) delete mRing;
   });
 }
 
@@ -124,6 +152,12 @@ void KeyboardWalk::step(bool forwards) {
   showRing(stop);
 }
 
+void KeyboardWalk::beginAnew() {
+  delete mRing;
+  mStop = nullptr;
+  if (QWidget* last = mView->focusWidget()) last->clearFocus();
+}
+
 void KeyboardWalk::showRing(QWidget* stop) {
   delete mRing;
   mStop = stop;
@@ -133,14 +167,9 @@ void KeyboardWalk::showRing(QWidget* stop) {
 }
 
 bool KeyboardWalk::click() const {
-  const QPointer<QWidget> stop = mView->focusWidget();
-  if (!stop || stop != mStop || stop->focusPolicy() != Qt::TabFocus) return false;
-  // With the mouse's events, as that is what all of these views understand.
-  const QPointF middle = QRectF(stop->rect()).center();
-  const QPointF onScreen = stop->mapToGlobal(middle);
-  QMouseEvent press(QEvent::MouseButtonPress, middle, onScreen, Qt::LeftButton, Qt::LeftButton, {});
-  QMouseEvent release(QEvent::MouseButtonRelease, middle, onScreen, Qt::LeftButton, {}, {});
-  QCoreApplication::sendEvent(stop, &press);
-  if (stop) QCoreApplication::sendEvent(stop, &release);
+  QWidget* stop = mView->focusWidget();
+  const bool isSeen = stop && stop == mStop && stop->isVisible();
+  if (!isSeen || stop->focusPolicy() != Qt::TabFocus) return false;
+  clickMiddle(stop);
   return true;
 }

@@ -27,8 +27,6 @@ PageTitleBar::PageTitleBar(std::function<void()> close, QWidget* parent)
       kit::icon(kit::Icon::Close, colors->channelSelectedTitleColor(), kCloseIconSize));
   closeButton->setFixedSize(kHeight, kHeight);
   closeButton->setToolTip("关闭");
-  closeButton->setAccessibleName(closeButton->toolTip());
-  closeButton->setFocusPolicy(Qt::TabFocus);
   connect(closeButton, &QAbstractButton::clicked, this, std::move(close));
 
   auto* row = new QHBoxLayout(this);

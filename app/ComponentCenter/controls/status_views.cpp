@@ -44,7 +44,6 @@ QAbstractButton* refreshButton(const MVColorManager& colors) {
   button->setHighTitleColor(colors.channelSelectedTitleColor());
   button->setFont(NUVFontManeger::sharedInstance()->fontPingfangMedium13());
   button->setTitle("刷新");
-  button->setFocusPolicy(Qt::TabFocus);
   return button;
 }
 

@@ -84,7 +84,6 @@ FlatButton* WindowController::makeButton(const QString& title, bool primary,
   button->setBackgroundColor(primary ? colors->channelSelectedTitleColor() : kPlainButtonColor);
   button->setCornerRadius(kButtonRadius);
   button->setCursor(Qt::PointingHandCursor);
-  button->setFocusPolicy(Qt::TabFocus);
   button->setFixedHeight(kButtonHeight);
   button->setMinimumWidth(button->fontMetrics().horizontalAdvance(title) + kButtonPadding);
   if (action) connect(button, &QAbstractButton::clicked, this, std::move(action));

@@ -15,8 +15,9 @@ constexpr int kTabBottom = 9;
 constexpr int kTabFontSize = 11;
 constexpr int kTabPitch = NavViewController::tabWidth + NavViewController::tabSpace;
 
-MVImageButton* makeArrow(const char* image, QWidget* parent) {
+MVImageButton* makeArrow(const char* image, const char* name, QWidget* parent) {
   auto* arrow = new MVImageButton(parent);
+  arrow->setAccessibleName(name);
   arrow->setNormalImage(kit::image(image));
   arrow->setNormalHighImage(kit::image(image));
   arrow->resize(kArrowSize, kArrowSize);
@@ -27,8 +28,8 @@ MVImageButton* makeArrow(const char* image, QWidget* parent) {
 
 NavViewController::NavViewController(QWidget* parent)
     : QWidget(parent),
-      leftButton(makeArrow("download_list_left", this)),
-      rightButton(makeArrow("download_list_right", this)) {
+      leftButton(makeArrow("download_list_left", "上一页", this)),
+      rightButton(makeArrow("download_list_right", "下一页", this)) {
   connect(leftButton, &QAbstractButton::clicked, this, &NavViewController::leftClick);
   connect(rightButton, &QAbstractButton::clicked, this, &NavViewController::rightClick);
   resize(NavViewController::sizeHint());

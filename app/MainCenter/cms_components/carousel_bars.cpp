@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr int kItemsOfPage = 5;
+constexpr int kNarrowestTitle = 66;  // four characters
 constexpr int kNumberWidth = 90;
 constexpr int kArrowInset = 6;
 constexpr QColor kShade(0, 0, 0, 128);
@@ -19,9 +19,6 @@ constexpr int kBannerMargin = 10;
 constexpr int kBannerLine = 22;
 constexpr int kDotWidth = 15;
 constexpr int kMostDots = 20;  // beside the titles
-
-int pageOf(int index) { return index / kItemsOfPage + 1; }
-int firstIndexOf(int page) { return (page - 1) * kItemsOfPage; }
 
 }  // namespace
 
@@ -63,23 +60,32 @@ void NUVCarouselPageManagerBottomView::layoutUI() {
       .centerY();
 }
 
+void NUVCarouselPageManagerBottomView::resizeEvent(QResizeEvent*) {
+  const int items = std::clamp((width() - kNumberWidth) / kNarrowestTitle, 1, kMostItemsOfPage);
+  if (std::exchange(mItemsOfPage, items) == items) return;
+  const int index = mCurrentIndex;
+  loadPageManagerBottomViewlData(mDataSource);
+  currentIndex(index);
+}
+
 void NUVCarouselPageManagerBottomView::loadPageManagerBottomViewlData(const QStringList& titles) {
   mDataSource = titles;
   mCurrentPage = 1;
-  mPageCount = pageOf(int(titles.size()) - 1);
+  mPageCount = pageOf(std::max(0, int(titles.size()) - 1));
   tabView->setButtonWithTitleArray(showDataByIndex(0));
 }
 
 QStringList NUVCarouselPageManagerBottomView::showDataByIndex(int index) const {
-  return index < 0 ? QStringList() : mDataSource.mid(firstIndexOf(pageOf(index)), kItemsOfPage);
+  return index < 0 ? QStringList() : mDataSource.mid(firstIndexOf(pageOf(index)), mItemsOfPage);
 }
 
 void NUVCarouselPageManagerBottomView::currentIndex(int index) {
   if (index < 0) return;
+  mCurrentIndex = index;
   if (std::exchange(mCurrentPage, pageOf(index)) != pageOf(index))
     tabView->updateButtonWithTitleArray(showDataByIndex(index));
   numberIndicateLabel->setText(QString("%1/%2").arg(mCurrentPage).arg(mPageCount));
-  tabView->selectAtIndex(index % kItemsOfPage, false);
+  tabView->selectAtIndex(index % mItemsOfPage, false);
 }
 
 void NUVCarouselPageManagerBottomView::scrollToPrevious() {

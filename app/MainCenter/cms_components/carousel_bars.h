@@ -17,7 +17,8 @@ class NUVCarouselPageManagerBottomViewDelegate {
   ~NUVCarouselPageManagerBottomViewDelegate() = default;
 };
 
-// The titles of five items at a time, and two arrows around the number of that page.
+// The titles of five items at a time, or of fewer in a narrow bar, and two arrows around the number
+// of that page.
 class NUVCarouselPageManagerBottomView : public QWidget, public MVTabViewDelegate {
  public:
   explicit NUVCarouselPageManagerBottomView(QWidget* parent);
@@ -37,11 +38,20 @@ class NUVCarouselPageManagerBottomView : public QWidget, public MVTabViewDelegat
   BlockMouseEventView* const numberContainerView;
   MVTextField* const numberIndicateLabel;
 
+ protected:
+  void resizeEvent(QResizeEvent*) override;
+
  private:
+  static constexpr int kMostItemsOfPage = 5;
+
   void layoutUI();
   void turnTo(int page);
+  int pageOf(int index) const { return index / mItemsOfPage + 1; }
+  int firstIndexOf(int page) const { return (page - 1) * mItemsOfPage; }
 
   QStringList mDataSource;
+  int mItemsOfPage = kMostItemsOfPage;
+  int mCurrentIndex = 0;
   int mCurrentPage = 1;
   int mPageCount = 1;
 };

@@ -1,5 +1,6 @@
 #include "app/MainCenter/cms_components/carousel_component.h"
 
+#include <QApplication>
 #include <QLabel>
 #include <QPainter>
 #include <QWindow>
@@ -181,7 +182,9 @@ void CMSCarouselComponentView::introduce(int index) {
 }
 
 void CMSCarouselComponentView::autoscrollToNext() {
-  const bool isBusy = underMouse() || carouselView->isDragging() || carouselView->isScrolling();
+  // A turn may take the title away that the keyboard has led to.
+  const bool isInUse = underMouse() || isAncestorOf(QApplication::focusWidget());
+  const bool isBusy = isInUse || carouselView->isDragging() || carouselView->isScrolling();
   // To Qt the views of a window that is minimised or on another workspace are visible.
   const bool isSeen =
       view::isVisible(this) && !window()->isMinimized() && window()->windowHandle()->isExposed();

@@ -18,7 +18,6 @@ MVButton* makeChangeButton(QWidget* parent, const QString& title, std::function<
   button->setNormalColor(look::colors().moduleTitleColor());
   button->setHoverColor(look::kAccent);
   button->setOverCursor(Qt::PointingHandCursor);
-  button->setFocusPolicy(Qt::TabFocus);
   button->setTitle(title);
   button->setFixedWidth(
       std::clamp(button->sizeHint().width(), kChangeButtonWidth, kWidestChangeButton));
@@ -45,7 +44,6 @@ FlatButton* makePictureButton(QWidget* parent, const QString& imageName, const Q
   button->setAccessibleName(name);
   button->setFixedSize(button->image().deviceIndependentSize().toSize());
   button->setCursor(Qt::PointingHandCursor);
-  button->setFocusPolicy(Qt::TabFocus);
   QObject::connect(button, &QAbstractButton::clicked, parent, std::move(action));
   return button;
 }

@@ -199,6 +199,25 @@ TEST_F(Pages, ALateFailureOfTheChannelBeforeChangesNothing) {
   EXPECT_FALSE(model().lastRequestFailed()) << tip().toStdString();
 }
 
+TEST(CarouselBar, NamesFewerFilmsAtATimeWhereItIsNarrow) {
+  NUVCarouselPageManagerBottomView bar(nullptr);
+  bar.loadPageManagerBottomViewlData(
+      {"远山来信", "晴空之下", "月落长河", "沙丘尽头", "青谷回声", "星夜航线"});
+  bar.currentIndex(2);
+  bar.show();
+  const struct {
+    int width;
+    const char* page;
+  } cases[] = {{226, "2/3"}, {800, "1/2"}, {100, "3/6"}, {226, "2/3"}};
+  for (const auto& each : cases) {
+    bar.resize(each.width, 36);
+    EXPECT_EQ(bar.numberIndicateLabel->text(), each.page);
+    EXPECT_EQ(bar.tabView->selectedButton()->text(), "月落长河");
+  }
+  EXPECT_GT(bar.tabView->selectedButton()->width(),
+            bar.tabView->selectedButton()->sizeHint().width());
+}
+
 TEST_F(Pages, ANarrowWindowShowsAllTabsOfAChannel) {
   open();
   container->loadNativeChannel("电视剧", {});

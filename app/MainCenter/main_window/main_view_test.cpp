@@ -7,6 +7,7 @@
 #include <QScrollBar>
 
 #include "app/ComponentCenter/controls/custom_button.h"
+#include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/ComponentCenter/controls/view_additions.h"
 #include "app/ComponentCenter/tabs/channel_buttons.h"
 #include "app/ComponentCenter/web/web_view.h"
@@ -28,7 +29,10 @@ namespace {
 
 class MainView : public testing::Test {
  protected:
-  static void SetUpTestSuite() { NUVRealmFetcher::sharedInstance()->setup(); }
+  static void SetUpTestSuite() {
+    NUVRealmFetcher::sharedInstance()->setup();
+    describeViewsToScreenReaders();
+  }
   MainView() { view.resize(1256, 785); }
   ~MainView() override { view.closeAndRelaseViewController(); }
 
@@ -143,10 +147,11 @@ TEST_F(MainView, AScreenReaderHasANameForAllThatTabLeadsTo) {
     QWidget* stop = view.focusWidget();
     if (stops.contains(stop)) break;
     stops.insert(stop);
-    const QString name = QAccessible::queryAccessibleInterface(stop)->text(QAccessible::Name);
-    EXPECT_NE(name, "") << "stop " << stops.size() << " in a "
-                        << stop->parentWidget()->metaObject()->className() << " at "
-                        << stop->mapTo(&view, QPoint()).x();
+    const QAccessibleInterface* heard = QAccessible::queryAccessibleInterface(stop);
+    EXPECT_NE(heard->role(), QAccessible::Client) << heard->text(QAccessible::Name).toStdString();
+    EXPECT_NE(heard->text(QAccessible::Name), "")
+        << "stop " << stops.size() << " in a " << stop->parentWidget()->metaObject()->className()
+        << " at " << stop->mapTo(&view, QPoint()).x();
     QCoreApplication::processEvents();
   }
   EXPECT_GT(stops.size(), 50);

@@ -97,6 +97,7 @@ void TopBar::dressButtons() {
   downloadButton->bindId = "download";
 
   const MVColorManager* colors = MVColorManager::sharedManager();
+  loginTextButton->setFocusPolicy(Qt::NoFocus);  // The avatar beside it does the same.
   loginTextButton->setOverCursor(QCursor(Qt::PointingHandCursor));
   loginTextButton->setNormalColor(colors->channelNormalTitleColor());
   loginTextButton->setTitle(kLoginTitle);

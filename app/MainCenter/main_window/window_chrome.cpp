@@ -41,8 +41,8 @@ class WindowButton : public QAbstractButton {
  private:
   QString pictureName() const {
     if (mGroup->mouseInGroup()) return mImage + "_high";
-    const QWindow* focused = QGuiApplication::focusWindow();
-    const bool isActive = focused == window()->windowHandle() || kit::isPopoverOf(focused, this);
+    const bool isActive = window()->isActiveWindow() ||  // also under an open menu
+                          kit::isPopoverOf(QGuiApplication::focusWindow(), this);
     return isActive ? mImage : "window_inactive";
   }
 

@@ -31,6 +31,8 @@ OpenURLWindowController::OpenURLWindowController()
   // The key goes on to the dialog, which would press the button of an alert that is open by then.
   connect(urlField, &QLineEdit::returnPressed, this, &OpenURLWindowController::comfirm,
           Qt::QueuedConnection);
+  auto* title = new QLabel("视频页面的网址");
+  title->setBuddy(urlField);
   auto* buttons = new QHBoxLayout;
   buttons->addStretch();
   buttons->addWidget(makeButton("取消", false, [this] { cancel(); }));
@@ -39,7 +41,7 @@ OpenURLWindowController::OpenURLWindowController()
   auto* column = new QVBoxLayout(window());
   column->setContentsMargins(kMargins);
   column->setSpacing(8);
-  column->addWidget(new QLabel("视频页面的网址"));
+  column->addWidget(title);
   column->addWidget(urlField);
   column->addStretch();
   column->addLayout(buttons);

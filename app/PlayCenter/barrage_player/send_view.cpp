@@ -40,10 +40,13 @@ constexpr struct {
                   {BarragePosition::Top, kit::Icon::AlignTop, "顶部"},
                   {BarragePosition::Bottom, kit::Icon::AlignBottom, "底部"}};
 
-constexpr MVBarrageColor::Index kColors[] = {MVBarrageColor::kWhite,  MVBarrageColor::kGolden,
-                                             MVBarrageColor::kGreen,  MVBarrageColor::kBlue,
-                                             MVBarrageColor::kPurple, MVBarrageColor::kPink,
-                                             MVBarrageColor::kRed,    MVBarrageColor::kYellow};
+constexpr struct {
+  MVBarrageColor::Index color;
+  const char* name;
+} kColors[] = {{MVBarrageColor::kWhite, "白色"},  {MVBarrageColor::kGolden, "金色"},
+               {MVBarrageColor::kGreen, "绿色"},  {MVBarrageColor::kBlue, "蓝色"},
+               {MVBarrageColor::kPurple, "紫色"}, {MVBarrageColor::kPink, "粉色"},
+               {MVBarrageColor::kRed, "红色"},    {MVBarrageColor::kYellow, "黄色"}};
 
 void paintGround(QPainter& painter, const QRect& rect, const QPen& border) {
   painter.setRenderHint(QPainter::Antialiasing);
@@ -70,7 +73,7 @@ class ChoiceButton : public QAbstractButton {
   ChoiceButton(QButtonGroup* group, const QPixmap& glyph, const QColor& dot)
       : mGlyph(glyph), mDot(dot) {
     setCheckable(true);
-    setFocusPolicy(Qt::NoFocus);
+    setFocusPolicy(Qt::TabFocus);
     setCursor(Qt::PointingHandCursor);
     setFixedSize(kChoiceSide, kChoiceSide);
     group->addButton(this);
@@ -139,12 +142,14 @@ void BarrageSendView::initData() {
   for (const auto& [position, icon, toolTip] : kPositions) {
     auto* button = new ChoiceButton(positions, kit::icon(icon, Qt::white, kGlyphSide), {});
     button->setToolTip(toolTip);
+    button->setAccessibleName(toolTip);
     posArray.append({button, static_cast<int>(position)});
   }
   auto* colors = new QButtonGroup(this);
-  for (const auto color : kColors) {
-    colorArray.append({new ChoiceButton(colors, {}, MVBarrageColor::colorAtIndex(color)),
-                       MVBarrageColor::colorValueAtIndex(color)});
+  for (const auto& [color, name] : kColors) {
+    auto* button = new ChoiceButton(colors, {}, MVBarrageColor::colorAtIndex(color));
+    button->setAccessibleName(name);
+    colorArray.append({button, MVBarrageColor::colorValueAtIndex(color)});
   }
 }
 
@@ -157,6 +162,7 @@ void BarrageSendView::initUI() {
   barrageTextField->setFrame(false);
   barrageTextField->setFont(mv_pingfangRegularFontWithSize(kFontSize));
   barrageTextField->setPlaceholderText("发条弹幕吧");
+  barrageTextField->setAccessibleName(barrageTextField->placeholderText());
   barrageSendBtn->setFixedSize(kSendButtonSize);
   backview->setFixedHeight(kSendButtonSize.height());
   auto* inFrame = new QHBoxLayout(backview);

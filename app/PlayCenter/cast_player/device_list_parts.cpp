@@ -131,6 +131,7 @@ void MVWirelessDeviceListTitleView::initSubViews(const QRect& frame) {
   statusLabel->setFont(mv_systemFontOfSize(kFontSize));
   statusLabel->setTextColor(kStatusColor);
   refreshButton->setGeometry(kit::flipped(kRefreshButton, height()));
+  refreshButton->setAccessibleName("刷新");
   refreshButton->setNormalImage(kit::image("device_refresh"));
   refreshButton->setNormalHighImage(kit::image("device_refresh_high"));
   connect(refreshButton, &QAbstractButton::clicked, this, [this] { onHandleRefreshAction(); });

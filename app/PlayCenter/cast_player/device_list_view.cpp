@@ -83,6 +83,7 @@ void MultiScreenDeviceListView::setUpBottomBlock() {
 
 void MultiScreenDeviceListView::setUpCloseButton() {
   closeButton->setGeometry(kCloseButton);
+  closeButton->setAccessibleName("关闭");
   closeButton->setNormalImage(kit::image("closeNormal"));
   closeButton->setNormalHighImage(kit::image("closeHighlight"));
   connect(closeButton, &QAbstractButton::clicked, this, [this] { onCloseWindow(); });

@@ -72,6 +72,11 @@ class HintLabel : public MVTextField {
   }
 };
 
+void showPlayAction(MVImageButton* button, bool pauses) {
+  setImages(button, pauses ? "pause" : "play");
+  button->setAccessibleName(pauses ? "暂停" : "播放");
+}
+
 int resolutionButtonWidth(const QString& title) {
   if (title == "HDR 720P") return 82;
   return title == "HDR 1080P" ? 85 : kOutlinedWidth;
@@ -121,6 +126,8 @@ void ControllerBarViewController::loadUI() {
   listButton->resize(kListWidth, kOutlinedHeight);
   currentTimeLabel->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
   barrageButton->setCheckable(true);
+  nextBtn->setAccessibleName("下一集");
+  volumeButton->setAccessibleName("音量");
   nextBtn->setHoverAction([this] { layoutNextTipPopover(); });
 
   auto* opacity = new QGraphicsOpacityEffect(hintTime);
@@ -145,7 +152,7 @@ void ControllerBarViewController::resetController(PlayType playType) {
   mBuyNoti->hide();
   closePopovers();  // they tell of the video before
 
-  setImages(playBtn, "pause");
+  showPlayAction(playBtn, true);
   playBtn->show();
   langButton->setTitle("语种");
   resolutionButton->setTitle("清晰度");
@@ -160,7 +167,7 @@ void ControllerBarViewController::resetController(PlayType playType) {
 
 void ControllerBarViewController::showIdle(bool canPlayAgain) {
   mVideo.isIdle = true;
-  setImages(playBtn, "play");
+  showPlayAction(playBtn, false);
   playBtn->setVisible(canPlayAgain);
   setHintShown(false);
   updateUILayer();
@@ -168,8 +175,7 @@ void ControllerBarViewController::showIdle(bool canPlayAgain) {
 
 void ControllerBarViewController::updateState(PlayState state) {
   mVideo.playState = state;
-  if (state != PlayState::Stopped)
-    setImages(playBtn, state == PlayState::Playing ? "pause" : "play");
+  if (state != PlayState::Stopped) showPlayAction(playBtn, state == PlayState::Playing);
 }
 
 void ControllerBarViewController::updateTime(double time) {

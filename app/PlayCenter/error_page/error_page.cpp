@@ -128,6 +128,7 @@ void MediaErrorViewController::buildErrorView() {
 
 void MediaErrorViewController::buildVipView() {
   userIconBtn->setFixedSize(kAvatarSize, kAvatarSize);
+  userIconBtn->setAccessibleName("登录");
   QVBoxLayout* column = columnIn(vipView);
   column->addLayout(centredRow({userIconBtn}));
   for (QWidget* line : {userLogoView, userNameTextField, vipViewTextField}) column->addWidget(line);

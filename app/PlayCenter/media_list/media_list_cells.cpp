@@ -62,7 +62,9 @@ MediaListCellVarietyViewController::MediaListCellVarietyViewController(QWidget* 
   varietyTitleTextField->setAlignment(Qt::AlignTop);
   stageTextField->setGeometry(kStage);
   floatingView->setGeometry(rect());
+  floatingView->setCoverImage({});  // The row lights up behind its picture.
   floatingView->setCursor(Qt::PointingHandCursor);
+  floatingView->setFocusPolicy(Qt::TabFocus);
   floatingView->addTaget(this, [this](MyCustomButton*) { viewClick(); });
 }
 
@@ -73,6 +75,7 @@ void MediaListCellVarietyViewController::setVideoInfo(const QVariantMap& item) {
     varietyTitleTextField->setTextColor(colorWithString(u"2FB3FF"));
   varietyTitleTextField->setText(title);
   setToolTip(plainToolTip(title));
+  floatingView->setAccessibleName(title);
   stageTextField->setText(stageText(item));
   cornerImageView->setPixmap(cornerMark(item, "cornermark_vip", "playListViewPreview"));
   loadThumbnail();

@@ -1,3 +1,4 @@
+#include <QAccessible>
 #include <QApplication>
 #include <QDialog>
 #include <QScreen>
@@ -215,6 +216,8 @@ TEST_F(PlayWindow, TabLeadsToEachButtonAndReturnClicksIt) {
   constexpr int kMoreThanThereAre = 30;
   for (int press = 0; press < kMoreThanThereAre; ++press) {
     QTest::keyClick(window(), Qt::Key_Tab);
+    const QAccessibleInterface* stop = QAccessible::queryAccessibleInterface(root->focusWidget());
+    EXPECT_NE(stop->text(QAccessible::Name), "") << "at " << stop->rect().x();
     if (buttons.contains(root->focusWidget())) {
       QTest::keyClick(window(), Qt::Key_Return);
       QKeyEvent held(QEvent::KeyPress, Qt::Key_Return, {}, {}, true);
@@ -227,6 +230,19 @@ TEST_F(PlayWindow, TabLeadsToEachButtonAndReturnClicksIt) {
     EXPECT_FALSE(bar->playBtn->isVisible());
   }
   EXPECT_EQ(clicked, buttons);
+}
+
+TEST_F(PlayWindow, TabAndReturnChooseInAPopover) {
+  bar->playSpeedButton->click();
+  for (const Qt::Key key : {Qt::Key_Tab, Qt::Key_Tab, Qt::Key_Return})
+    QTest::keyClick(window(), key);
+  EXPECT_EQ(bar->playSpeedButton->text(), "1.5X");
+}
+
+TEST_F(PlayWindow, TabGoesOnInAPanelThatHasJustOpened) {
+  root->showPlayeMediaList();
+  QTest::keyClick(window(), Qt::Key_Tab);
+  EXPECT_TRUE(root->playerMediaListController()->isAncestorOf(root->focusWidget()));
 }
 
 TEST_F(PlayWindow, ADragSeeksNoFurtherThanTheEndAndNeverInTheNextVideo) {

@@ -225,6 +225,7 @@ void RootLayerViewController::endLoading() {
 void RootLayerViewController::showPlayeMediaList() {
   mPlayerMediaListVC->raise();
   mPlayerMediaListVC->show();
+  mPlayerMediaListVC->setFocus();  // Tab goes on in it.
 }
 
 void RootLayerViewController::selectSubtitlesFilePath(const QString& fileUrl) {

@@ -181,6 +181,7 @@ class RootLayerViewController : public QWidget,
   void mouseClick(int count);
   void togglePlay();
   bool keyDown(const QKeyEvent& event);
+  bool walkByKey(const QKeyEvent& event);
   bool handlePopoverKey(int key);
   bool escape();
   void seekByKey(int step);

@@ -13,6 +13,7 @@ void RootLayerViewController::titleViewTvVideo() {
   centreDeviceList();
   mDeviceListView->raise();
   mDeviceListView->show();
+  mDeviceListView->setFocus();  // Tab goes on in it.
   MXCoreWirelessPlayer::shardeInstance()->notifyShowDeviceListEvent();
 }
 

@@ -229,6 +229,7 @@ void RootLayerViewController::togglePlay() {
 
 bool RootLayerViewController::keyDown(const QKeyEvent& event) {
   if (event.key() == Qt::Key_Escape) return escape();
+  if (walkByKey(event)) return true;
   if (isBSendViewShow()) return false;
   const auto* field = qobject_cast<const QLineEdit*>(window()->focusWidget());
   if (field && field->isVisible()) return false;  // The viewer is typing.
@@ -242,21 +243,30 @@ bool RootLayerViewController::keyDown(const QKeyEvent& event) {
     case Qt::Key_Up:
       changeVolumeByKey(event.key() == Qt::Key_Down ? -kVolumeStep : kVolumeStep);
       return true;
-    case Qt::Key_Tab:
-    case Qt::Key_Backtab:
-      showControlViews();
-      if (mHiddenStop) std::exchange(mHiddenStop, nullptr)->setFocus();
-      if (!handlePopoverKey(event.key())) mKeyboard.step(event.key() == Qt::Key_Tab);
-      return true;
     case Qt::Key_Return:
     case Qt::Key_Enter:
-      if (event.isAutoRepeat()) return true;
-      if (handlePopoverKey(event.key()) || mKeyboard.click()) return true;
       if (mPlayErrorVC->isHidden()) return false;
       [[fallthrough]];
     case Qt::Key_Space:
       if (!event.isAutoRepeat()) mPlayErrorVC->isHidden() ? togglePlay() : playAgain();
       return true;
+    default:
+      return false;
+  }
+}
+
+// Tab leads through the buttons, and Return clicks the one that it led to.
+bool RootLayerViewController::walkByKey(const QKeyEvent& event) {
+  switch (event.key()) {
+    case Qt::Key_Tab:
+    case Qt::Key_Backtab:
+      showControlViews();
+      if (QWidget* stop = std::exchange(mHiddenStop, nullptr); stop && hasFocus()) stop->setFocus();
+      if (!handlePopoverKey(event.key())) mKeyboard.step(event.key() == Qt::Key_Tab);
+      return true;
+    case Qt::Key_Return:
+    case Qt::Key_Enter:
+      return event.isAutoRepeat() || handlePopoverKey(event.key()) || mKeyboard.click();
     default:
       return false;
   }

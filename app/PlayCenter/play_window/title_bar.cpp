@@ -55,7 +55,7 @@ TitleViewController::TitleViewController(QWidget* parent)
       zoomButton(makeImageButton(this, "window_zoom", "全屏", [this] { zoomWindow(); })),
       homepageBtn(makeImageButton(this, {}, {}, [this] { homepageBtnClick(); })),
       titleShow(makeLabel(this, "", 14)),
-      downloadBtn(makeImageButton(this, "download", {}, [this] { downloadBtnClick(); })),
+      downloadBtn(makeImageButton(this, "download", "缓存", [this] { downloadBtnClick(); })),
       windowStypeBtn(makeImageButton(this, "windowStyle", {}, [this] { windowStyleBtnClick(); })),
       frameChangeButton(makeImageButton(this, {}, "窗口大小", [this] { frameChangeBtnClick(); })),
       multiScreenBtn(makeImageButton(this, "multiScreen", "投屏", [this] { tvBtnClick(); })),
@@ -77,6 +77,7 @@ void TitleViewController::loadUI() {
   homepageBtn->setHighTitleColor(Qt::gray);
   homepageBtn->setTitle("返回首页");
   titleShow->setAlignment(Qt::AlignCenter);
+  moreMenuBtn->setAccessibleName("更多");
   frameChangeButton->setFont(mv_pingfangMediumFontWithSize(12));
   frameChangeButton->setNormalTitleColor(white(0.8));
   frameChangeButton->setHighTitleColor(kHighlightBlue);

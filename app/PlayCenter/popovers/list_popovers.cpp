@@ -70,6 +70,8 @@ QWidget* ListPopoverViewController::viewForRow(int row) const {
   rowView->hoverColor = rowView->selectedColor = withAlpha(mRowColor, 0.1);
   rowView->setSelected(isCurrent(row));
   rowView->setCursor(Qt::PointingHandCursor);
+  rowView->setFocusPolicy(Qt::TabFocus);
+  rowView->setAccessibleName(items[row]);
 
   auto* cell = new PopoverCellView(rowView);
   cell->titleColor = white(0.85);

@@ -34,7 +34,8 @@ void MoreMenuViewController::addEntry(int row, const char* image, const QString&
   icon->setGeometry(frame.adjusted(kIconLeft, 0, 0, 0));
 
   MVImageButton* button = makeImageButton(this, {}, {}, std::move(action));
-  button->setGeometry(frame.adjusted(kTitleLeft, 0, 0, 0));
+  button->setGeometry(frame);
+  button->setContentsMargins(kTitleLeft, 0, 0, 0);
   button->setFont(mv_pingfangRegularFontWithSize(13));
   button->setNormalTitleColor(white(0.85));
   button->setHighTitleColor(kHighlightBlue);

@@ -86,9 +86,9 @@ void ReportVideoViewController::buildFirstView() {
   for (int i = 0; i < std::ssize(kReasons); ++i) {
     auto* button = new QRadioButton(kReasons[i].caption);
     button->setFont(mv_pingfangRegularFontWithSize(13));
-    button->setFocusPolicy(Qt::NoFocus);
+    button->setFocusPolicy(Qt::TabFocus);
     mReasons->addButton(button, i);
-    grid->addWidget(button, 2 + i / 2, i % 2);
+    grid->addWidget(button, 2 + i / 2, i % 2, Qt::AlignLeft);  // A click counts on the text.
   }
   const int lastRow = grid->rowCount();
   grid->addWidget(mCommitBtn, lastRow, 0, 1, 2, Qt::AlignHCenter | Qt::AlignBottom);
@@ -121,6 +121,7 @@ void ReportVideoViewController::reportVideo() {
   mVideoTitleLabel->setText(MVHD_stringValueForKey(mParam, "title"));
   raise();
   show();
+  setFocus();  // Tab goes on in it.
 }
 
 QWidget* ReportVideoViewController::superView() const {

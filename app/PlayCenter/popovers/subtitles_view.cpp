@@ -8,6 +8,8 @@
 
 #include "app/ComponentCenter/containers/popover.h"
 #include "app/ComponentCenter/controls/image_button.h"
+#include "app/ComponentCenter/controls/popup_look.h"
+#include "app/ComponentCenter/controls/popup_shadow.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/PlayCenter/video_tools/video_files.h"
@@ -45,6 +47,9 @@ NUVSubtitlesViewController::NUVSubtitlesViewController(QWidget* parent)
   setBackgroundColor(kPanelGrey);
   setCornerRadius(kPopUpRadius);
   setFixedSize(kSize);
+  mSubtitlesSwitch->setAccessibleName("字幕");
+  mDelayMinorsButton->setAccessibleName("减少字幕延迟");
+  mDelayPlusButton->setAccessibleName("增加字幕延迟");
   placeSubviews();
   setUpOneShot(mLongPressTimer, kReportPauseMs, [this] { timerAction(); });
 }
@@ -112,6 +117,8 @@ void NUVSubtitlesViewController::updateDelayTimeUI() {
 void NUVSubtitlesViewController::chooseOffered() {
   auto* menu = new QMenu(this);
   menu->setAttribute(Qt::WA_DeleteOnClose);
+  popup_look::dress(menu);
+  new PopupShadow(menu, window());
   for (const auto& [name, url] : std::as_const(offered)) {
     QAction* choice = menu->addAction(QString(name).replace('&', "&&"));
     choice->setCheckable(true);

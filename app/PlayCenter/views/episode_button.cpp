@@ -13,7 +13,7 @@ constexpr int kTextInset = 12;
 EpisodeBtn::EpisodeBtn(const QRect& frame, const QPixmap& img, QWidget* parent)
     : QAbstractButton(parent), mImage(img) {
   setGeometry(frame);
-  setFocusPolicy(Qt::NoFocus);
+  setFocusPolicy(Qt::TabFocus);
 }
 
 void EpisodeBtn::setSelected(bool selected) {

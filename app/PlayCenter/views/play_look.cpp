@@ -21,7 +21,6 @@ MVImageButton* makeButton(QWidget* parent, std::function<void()> action) {
   auto* button = new MVImageButton(parent);
   button->setCursor(Qt::PointingHandCursor);
   button->setMouseTracking(true);
-  button->setFocusPolicy(Qt::TabFocus);
   QObject::connect(button, &QAbstractButton::clicked, button, std::move(action));
   return button;
 }
@@ -57,7 +56,6 @@ MVImageButton* makeImageButton(QWidget* parent, const QString& image, const QStr
   MVImageButton* button = makeButton(parent, std::move(action));
   setImages(button, image);
   button->setToolTip(toolTip);
-  button->setAccessibleName(toolTip);
   return button;
 }
 

@@ -70,7 +70,7 @@ PlayerWindow::PlayerWindow() : QWidget(nullptr, Qt::Window | Qt::FramelessWindow
   addEdgeHandles();
   new kit::WindowEdge(this);
   connect(qGuiApp, &QGuiApplication::focusWindowChanged, this, [this](const QWindow* focused) {
-    emit activeChanged(focused == windowHandle() || kit::isPopoverOf(focused, this));
+    emit activeChanged(isActiveWindow() || kit::isPopoverOf(focused, this));
   });
 }
 

@@ -38,6 +38,7 @@ LoginWndController::LoginWndController()
   password_edit->setEchoMode(QLineEdit::Password);
   for (QLineEdit* field : {username_edit, password_edit}) {
     field->setFixedHeight(kFieldHeight);
+    field->setAccessibleName(field->placeholderText());
     connect(field, &QLineEdit::returnPressed, this, [this] {
       if (!username_edit->text().isEmpty() && !password_edit->text().isEmpty()) loginBtnClick();
     });

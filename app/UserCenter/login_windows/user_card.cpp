@@ -107,7 +107,6 @@ QLayout* UserInfoViewController::makeButtons() {
     button->setHoverColor(MVColorManager::sharedManager()->channelSelectedTitleColor());
     button->setOverCursor(QCursor(Qt::PointingHandCursor));
     button->setFixedHeight(kButtonHeight);
-    button->setFocusPolicy(Qt::TabFocus);
     connect(button, &QAbstractButton::clicked, this, action);
     row->addWidget(button);
   }
