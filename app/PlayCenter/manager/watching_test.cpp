@@ -7,6 +7,8 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "app/ComponentCenter/controls/image_button.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/network/open_api_plugin.h"
@@ -564,6 +566,21 @@ TEST_F(Watching, AFileThatIsRetriedGoesOnWhereItStood) {
   manager.evReplay({});
   ASSERT_TRUE(plays());
   EXPECT_GE(bar->currentTime(), 13);
+}
+
+TEST_F(Watching, ARecordingGrowsWhileItPlaysAndCanBeSoughtToItsPresentEnd) {
+  const support::TempFolder folder;
+  for (const std::string container : {"ts", "mkv"}) {
+    const std::string film =
+        ReadWholeFile(support::mediaFile({.seconds = 40, .container = container})).value();
+    const std::string path = folder / ("film." + container);
+    ASSERT_TRUE(WriteWholeFile(path, film.substr(0, film.size() / 4)));
+    manager.openLocal({{"filepath", path.c_str()}});
+    ASSERT_TRUE(plays());
+    std::ofstream(path, std::ios::binary | std::ios::app) << film.substr(film.size() / 4);
+    EXPECT_TRUE(eventually([&] { return manager.player()->duration() > 39; })) << container;
+    seekTo(30);
+  }
 }
 
 TEST_F(Watching, MusicShowsItsCoverAndTheFilmAfterItDoesNot) {
