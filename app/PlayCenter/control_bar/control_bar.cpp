@@ -178,8 +178,10 @@ void ControllerBarViewController::updateState(PlayState state) {
   if (state != PlayState::Stopped) showPlayAction(playBtn, state == PlayState::Playing);
 }
 
+bool ControllerBarViewController::isSeeking() const { return progressView->isSeeking(); }
+
 void ControllerBarViewController::updateTime(double time) {
-  if (progressView->isSeeking() || (mWirelessMode && endsCast(time))) return;
+  if (isSeeking() || (mWirelessMode && endsCast(time))) return;
   mVideo.currentTime = std::max(time, 0.0);
   currentTimeLabel->setText(timeText(mVideo.currentTime));
   if (mVideo.duration > 0) progressView->setPlayDoubleValue(mVideo.currentTime / mVideo.duration);

@@ -58,6 +58,8 @@ class ControllerBarViewController : public ControllerBarView,
 
   PlayState playState() const { return mVideo.playState; }
   double currentTime() const { return mVideo.currentTime; }
+  // A place on the bar was chosen, and is soon told as a time by the present length.
+  bool isSeeking() const;
   double currentPlaySpeed() const { return mCurrentPlaySpeed; }  // 0 until one is chosen
 
   // Also closes the popovers, except that of the subtitles.

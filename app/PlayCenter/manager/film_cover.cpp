@@ -8,6 +8,7 @@ extern "C" {
 
 #include <span>
 
+#include "app/kit/images.h"
 #include "media/streams/input/media_input.h"
 
 QImage coverOf(const QString& path) {
@@ -18,9 +19,8 @@ QImage coverOf(const QString& path) {
   const FormatContextPtr input(opened);
   for (const AVStream* stream : std::span(input->streams, input->nb_streams)) {
     const AVPacket& picture = stream->attached_pic;
-    const bool isPng = stream->codecpar->codec_id == AV_CODEC_ID_PNG;
     if (picture.size > 0)
-      return QImage::fromData(picture.data, picture.size, isPng ? "PNG" : "JPEG");
+      return kit::imageOf({reinterpret_cast<const char*>(picture.data), picture.size});
   }
   return {};
 }

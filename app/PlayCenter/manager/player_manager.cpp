@@ -197,6 +197,7 @@ void PlayerManager::setupPlayer() {
   const MXEngineConfigurationItem item{.adDataSource = this};
   mPlayer = mMakeEngine ? mMakeEngine(item) : std::make_unique<MXEnginePlayer>(item);
   mPlayer->setPlayerDelegate(this);
+  mPlayer->setVolume(levelOf(savedVolume()));  // or the first moment would be silent
   mRootLayerVC->setupPlayView(mPlayer->view());
   mHashing.request_stop();
 }

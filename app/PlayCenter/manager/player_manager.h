@@ -258,6 +258,7 @@ class PlayerManager : public QObject,
   void updateTime(double time);
   void updateCacheTime(double fraction);
   void updateDuration(double duration);
+  void followGrowth();
   void updatePlayState(PlayState state);
   void updateBufferState(bool buffering);
   void updateCurrentQuality(const QString& quality);

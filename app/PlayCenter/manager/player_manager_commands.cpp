@@ -144,6 +144,7 @@ void PlayerManager::updateTime(double time) {
   if (std::exchange(mPlay.lastUpdateTime, second) == second) return;
   mPlay.hasTime = true;
   mWatched.runOn();
+  followGrowth();
   mRootLayerVC->updateTime(time);
   mControllerVC->updateTime(time);
   const double duration = mPlayer ? mPlayer->duration() : 0;
@@ -170,6 +171,14 @@ void PlayerManager::updateCacheTime(double fraction) { mControllerVC->updateCach
 void PlayerManager::updateDuration(double duration) {
   mRootLayerVC->updateDuration(duration);
   mControllerVC->updateDuration(duration);
+}
+
+// A file may still be written while it plays.
+void PlayerManager::followGrowth() {
+  if (!mPlayer || !mPlayer->isLocalPlay() || mPlayerModel.isWireless || mControllerVC->isSeeking())
+    return;
+  const double length = mPlayer->duration();
+  if (std::exchange(mPlayerModel.upsMediaInfo.duration, length) != length) updateDuration(length);
 }
 
 void PlayerManager::updatePlayState(PlayState state) {

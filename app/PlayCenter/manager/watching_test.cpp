@@ -7,6 +7,8 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "app/ComponentCenter/controls/image_button.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/network/open_api_plugin.h"
@@ -23,6 +25,7 @@
 #include "app/ZlogExt/app_log/app_log.h"
 #include "common/osal/product_folders.h"
 #include "common/osal/whole_file.h"
+#include "media/platform/audio_queue.h"
 #include "player/playerengine/engine/engine_player.h"
 #include "sdk/kit/notifications.h"
 #include "sdk/tracking/tracking.h"
@@ -599,14 +602,46 @@ TEST_F(Watching, AFileThatIsRetriedGoesOnWhereItStood) {
   EXPECT_GE(bar->currentTime(), 13);
 }
 
+TEST_F(Watching, ARecordingGrowsWhileItPlaysAndCanBeSoughtToItsPresentEnd) {
+  const support::TempFolder folder;
+  for (const std::string container : {"ts", "mkv"}) {
+    const std::string film =
+        ReadWholeFile(support::mediaFile({.seconds = 40, .container = container})).value();
+    const std::string path = folder / ("film." + container);
+    ASSERT_TRUE(WriteWholeFile(path, film.substr(0, film.size() / 4)));
+    manager.openLocal({{"filepath", path.c_str()}});
+    ASSERT_TRUE(plays());
+    std::ofstream(path, std::ios::binary | std::ios::app) << film.substr(film.size() / 4);
+    EXPECT_TRUE(eventually([&] { return manager.player()->duration() > 39; })) << container;
+    seekTo(30);
+  }
+}
+
+TEST_F(Watching, ASoundIsHeardFromItsFirstMomentOn) {
+  std::atomic<int64_t> heardUs = 0;
+  const WithoutSoundCard listener([&](std::span<const int16_t> samples, int32_t rate) {
+    heardUs += (std::ssize(samples) - std::ranges::count(samples, 0)) * 500'000 / rate;
+  });
+  const support::TempFolder folder;
+  for (const int milliseconds : {20, 2000}) {
+    const std::string sound = folder / (std::to_string(milliseconds) + ".wav");
+    support::runShell("ffmpeg -v error -nostdin -f lavfi -i sine=r=48000:d=" +
+                      std::to_string(milliseconds) + "ms " + sound);
+    heardUs = 0;
+    manager.openLocal({{"filepath", sound.c_str()}});
+    EXPECT_TRUE(eventually([&] { return heardUs > milliseconds * 900; })) << milliseconds;
+  }
+}
+
 TEST_F(Watching, MusicShowsItsCoverAndTheFilmAfterItDoesNot) {
   const support::TempFolder folder;
-  for (const std::string name : {"a.mp3", "b c%20.flac"}) {
+  for (const auto& [name, picture] :
+       {std::pair<std::string, std::string>{"a.mp3", "bmp"}, {"b c%20.flac", "png"}}) {
     const std::string music = folder / name;
     support::runShell(
         "ffmpeg -v error -nostdin -f lavfi -i sine=d=9 -f lavfi -i color=red:s=90x90:d=0.04 "
-        "-map 0 -map 1 -c:v png -disposition:v attached_pic '" +
-        music + '\'');
+        "-map 0 -map 1 -c:v " +
+        picture + " -disposition:v attached_pic '" + music + '\'');
     QWidget* window = manager.playerWC()->window();
     const auto isRed = [&] {
       const QColor middle = window->grab().toImage().pixelColor(window->rect().center());

@@ -54,6 +54,20 @@ TEST_F(AudioSpeed, ChangesTheLengthAndKeepsThePitch) {
   }
 }
 
+TEST_F(AudioSpeed, KeepsASoundOfAMoment) {
+  for (const double speed : {1.0, 2.0}) {
+    ASSERT_EQ(component->Trigger(1, &speed), ME_OK);
+    const Tone tone{.rate = 48000};
+    Configure(tone);
+    CGBuffer click = ToneBuffer(tone, 0, 480), rest = ToneBuffer(tone, 0, 0);
+    component->Process(click);
+    ASSERT_EQ(component->Process(rest), ME_OK);
+    const AVFrame& frame = *rest.GetContent<AVFrame>();
+    const std::span samples(reinterpret_cast<const int16_t*>(frame.data[0]), frame.nb_samples * 2);
+    EXPECT_GT(std::ssize(samples) - std::ranges::count(samples, 0), 800 / speed);
+  }
+}
+
 TEST_F(AudioSpeed, FollowsATrackOfAnotherFormat) {
   const Tone first{.rate = 44100, .channels = 1},
       second{.rate = 48000, .channels = 6, .pitch = 700};

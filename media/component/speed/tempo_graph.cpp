@@ -5,6 +5,7 @@ extern "C" {
 }
 
 #include <cmath>
+#include <string>
 
 #include "common/osal/zud_log.h"
 #include "media/platform/filter_library.h"
@@ -14,6 +15,9 @@ namespace {
 
 // What comes out of atempo is ahead of what went in by half its window.
 constexpr int kSkippedSamples = 1024;
+// It gives back nothing of a sound that is shorter than its window, and may keep the last moment of
+// any.
+constexpr char kPadded[] = "apad=pad_dur=0.1,";
 
 bool Check(bool ok, const char* step) {
   if (!ok) ZudLogPrint(LOG_ERROR, kSpeedTag, "CAudioSpeedComponent::%s error \n", step);
@@ -117,7 +121,8 @@ bool TempoGraph::configure_filtergraph(const char* description) {
   GraphEnd output("in", mpSource);
   GraphEnd input("out", mpSink);
   return Check(output.end && input.end, "configure_filtergraph avfilter_inout_alloc") &&
-         Check(avfilter().parse(mpGraph, description, &input.end, &output.end, nullptr) >= 0,
+         Check(avfilter().parse(mpGraph, (std::string(kPadded) + description).c_str(), &input.end,
+                                &output.end, nullptr) >= 0,
                "configure_filtergraph avfilter_graph_parse_ptr") &&
          avfilter().configure(mpGraph, nullptr) >= 0;
 }

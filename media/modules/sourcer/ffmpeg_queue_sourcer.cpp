@@ -232,7 +232,6 @@ void CModuleFFMpegQueueSourcer::HandleHeaders(int32_t video) {
 
 void CModuleFFMpegQueueSourcer::NoteFacts(int32_t video) {
   const AVFormatContext& input = *mpAVFormat;
-  mFacts.duration = TicksOf(input.duration);
   mFacts.startTime = TicksOf(input.start_time);
   mFacts.seekable = input.pb && (input.pb->seekable & AVIO_SEEKABLE_NORMAL);
   for (const AVStream* const stream : std::span(input.streams, input.nb_streams)) {
@@ -374,8 +373,9 @@ int32_t CModuleFFMpegQueueSourcer::QueryModuleInfo(AMessage* query) {
   if (const auto result = AnswerFromCodec(query)) return *result;
   if (const auto result = AnswerFromDataSource(query)) return *result;
   if (const auto result = AnswerFromCounts(query)) return *result;
-  for (const char* name : {"buffer duration", "buffer state set", "avg speed before buffering",
-                           "avg bitrate before buffering", "source seek info"}) {
+  for (const char* name :
+       {"duration", "buffer duration", "buffer state set", "avg speed before buffering",
+        "avg bitrate before buffering", "source seek info"}) {
     if (Asks(*query, name)) return mpSourcerHal->GetParameter(query);
   }
   if (Asks(*query, "abr impairment info")) {
@@ -389,8 +389,6 @@ std::optional<int32_t> CModuleFFMpegQueueSourcer::AnswerFromFacts(AMessage* quer
   if (Asks(*query, "resolution") && !GetCurVideoInfo() && mFacts.pictureSize) {
     query->setInt32("width", mFacts.pictureSize->num);
     query->setInt32("height", mFacts.pictureSize->den);
-  } else if (Asks(*query, "duration")) {
-    query->setInt64("duration", mFacts.duration);
   } else if (Asks(*query, "start position")) {
     query->setInt64("start position", mFacts.startTime);
   } else if (Asks(*query, "current bit rate") && !Asks(*query, "variant bit rate")) {

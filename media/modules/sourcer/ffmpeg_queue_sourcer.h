@@ -36,9 +36,8 @@ class CModuleFFMpegQueueSourcer : public CQueueSourcer {
   int32_t DefaultSound() const;
   // What is known once the source is open, so that nobody has to look at its context again.
   struct Facts {
-    int64_t duration = 0;  // ticks
-    int64_t startTime = 0;
-    int64_t bitrate = 0;  // bits per second
+    int64_t startTime = 0;  // ticks
+    int64_t bitrate = 0;    // bits per second
     bool seekable = false;
     std::optional<ZudRational> pictureSize{};
     std::vector<FilmTrack> tracks{};

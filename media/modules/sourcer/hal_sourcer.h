@@ -14,6 +14,7 @@ enum HalSourcerCommand : int32_t {
   CMD_HAL_START_READING = CMD_BEGIN_PLAYBACK,
   CMD_HAL_SEEK = CMD_SEEK,
   CMD_HAL_SEEK_SOURCE = 541,
+  CMD_HAL_FOLLOW_GROWTH = 542,
 };
 
 // The engine knows these two under names of its own.

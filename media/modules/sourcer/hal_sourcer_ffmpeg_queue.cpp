@@ -17,6 +17,7 @@ extern "C" {
 #include "media/rezav/module/sourcer.h"
 #include "media/streams/catalog/stream_catalog.h"
 #include "media/streams/input/byte_stream.h"
+#include "media/streams/input/film_length.h"
 #include "media/streams/input/key_frame_search.h"
 #include "media/streams/input/media_input.h"
 
@@ -24,6 +25,7 @@ namespace {
 constexpr std::chrono::milliseconds kRetryPause{1};
 constexpr AVRational kMicroseconds{1, AV_TIME_BASE};
 constexpr int64_t kLongestPacketMs = 3600000;
+constexpr int64_t kGrowthIntervalMs = 2000;
 constexpr int32_t kReadFailedInfo = 40001;
 constexpr int32_t kSeekFailedInfo = 12010;
 constexpr int32_t kInvalidDataCode = 13000;
@@ -123,6 +125,11 @@ int32_t CHalSourcerFFMpegQueue::SetSource(AVFormatContext* source) {
   }
   SetBitrate(bits / 8);
   if (source->duration <= 0) Locked([&] { mLiveRefill.emplace(IsHls(*source)); });
+  mLength = std::max<int64_t>(source->duration, 0);
+  if (const AVFormatContext* const file = streams::FileOnDisk(*source)) {
+    mSize = avio_size(file->pb);
+    mNextGrowthLook = 0;
+  }
   return ME_OK;
 }
 
@@ -207,6 +214,9 @@ void CHalSourcerFFMpegQueue::QueuePacket(sp<AVPacket> packet) {
     Locked([&] { mSpans[identity].begin = sample.pts; });
   sample.duration = std::clamp<int64_t>(
       av_rescale_q(packet->duration, timeBase, kMicroseconds) / 1000, 0, kLongestPacketMs);
+  // What is read must not be played beyond the film's end, where it would be over.
+  if (mbGrows)
+    RaiseLength(sample.pts + sample.duration * 1000 - std::max<int64_t>(mpSource->start_time, 0));
   sample.size = packet->size;
   const int32_t replaced = GetPacketOrigin(*packet).codecStream;
   sample.codecContext = CodecOf(*mpSource->streams[replaced >= 0 ? replaced : identity]);
@@ -304,9 +314,39 @@ int32_t CHalSourcerFFMpegQueue::DoSeekOutOfBuffer(int64_t position) {
 }
 
 std::optional<int32_t> CHalSourcerFFMpegQueue::ProcessOwnCmd(const SCmd& cmd) {
+  if (cmd.code == CMD_HAL_FOLLOW_GROWTH) return FollowGrowth();
   if (cmd.code != CMD_HAL_SEEK_SOURCE) return std::nullopt;
   int64_t position = 0;
   return cmd.param.findInt64("position", &position) ? SeekContext(position) : ME_NO_TARGET;
+}
+
+int64_t CHalSourcerFFMpegQueue::GetLength() {
+  int64_t due = mNextGrowthLook;
+  if (SteadyMs() >= due && mNextGrowthLook.compare_exchange_strong(due, INT64_MAX))
+    PostCmd(SCmd(CMD_HAL_FOLLOW_GROWTH));
+  return MicrosToTicks(mLength);
+}
+
+int32_t CHalSourcerFFMpegQueue::FollowGrowth() {
+  const AVFormatContext* const file = streams::FileOnDisk(*mpSource);
+  const int64_t size = file ? avio_size(file->pb) : 0;
+  if (size > mSize) {
+    const int64_t length = streams::MeasureLength(*file);
+    if (length > mLength) {
+      ZudLogPrint(LOG_INFO, mTag, "the film has grown to %ld ms", length / 1000);
+      mbGrows = true;
+      // Where the tracks ended at first says nothing any more.
+      Locked([&] { std::ranges::for_each(mSpans, [](TrackSpan& span) { span.end = INT64_MAX; }); });
+      RaiseLength(length);
+    }
+    if (length > 0) mSize = size;
+  }
+  mNextGrowthLook = SteadyMs() + kGrowthIntervalMs;
+  return ME_OK;
+}
+
+void CHalSourcerFFMpegQueue::RaiseLength(int64_t micros) {
+  if (micros > mLength) mpSource->duration = mLength = micros;
 }
 
 // A probe that hasn't met a track's first packet takes the film's beginning for its own. Matroska's
@@ -394,6 +434,10 @@ int32_t CHalSourcerFFMpegQueue::GetRecentBitrate() const {
 }
 
 int32_t CHalSourcerFFMpegQueue::GetParameter(AMessage* query) {
+  if (Asks(*query, "duration")) {
+    query->setInt64("duration", GetLength());
+    return ME_OK;
+  }
   const bool answered = AnswerBufferState(query);
   const std::scoped_lock lock(mMutex);
   if (AnswerReadState(query) || answered || AnswerHistory(query)) return ME_OK;

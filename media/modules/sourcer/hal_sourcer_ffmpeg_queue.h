@@ -41,6 +41,10 @@ class CHalSourcerFFMpegQueue : public CHalSourcerQueue {
   int32_t HiddenError(int32_t result) const;
   int32_t EndStream(int32_t result);
   void LearnBegin(int32_t identity);
+  // Film time in ticks. Each question has the reading thread look again, in a while.
+  int64_t GetLength();
+  int32_t FollowGrowth();
+  void RaiseLength(int64_t micros);
   int SeekSoundBeforePictures(int64_t target);
   int SeekStreams(int64_t target);
   int32_t SeekContext(int64_t position);
@@ -50,6 +54,10 @@ class CHalSourcerFFMpegQueue : public CHalSourcerQueue {
   int64_t mLastPts = 0;                                   // the reading thread's; microseconds
   std::map<const AVStream*, sp<AVCodecContext>> mCodecs;  // the reading thread's
   std::atomic<int32_t> mSliceIndex{-1};
+  std::atomic<int64_t> mLength{0};                  // microseconds
+  std::atomic<int64_t> mNextGrowthLook{INT64_MAX};  // while one is due: never
+  int64_t mSize = 0;                                // this and the next: the reading thread's
+  bool mbGrows = false;
   bool mbFirstPacketPending = false;  // under the lock
   std::vector<TrackSpan> mSpans;      // of all streams
 };

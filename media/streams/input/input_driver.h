@@ -21,6 +21,9 @@ class InputDriver {
   virtual int Read(AVPacket* packet) = 0;
   // `stream` is one of the context's, and `timestamp` in its time base.
   virtual int Seek(int stream, int64_t timestamp, int flags) = 0;
+  // The input that it reads, when all of the film lies in one file on disk. It may grow; the
+  // context's `duration` is then raised.
+  virtual const AVFormatContext* OnlyFile() const { return nullptr; }
 };
 
 struct InputDriverRow {

@@ -11,6 +11,7 @@ extern "C" {
 
 #include "media/rezav/base/codec_context.h"
 #include "media/streams/input/extend_utils.h"
+#include "media/streams/input/film_length.h"
 #include "media/streams/input/input_driver.h"
 
 namespace streams {
@@ -104,6 +105,12 @@ void DescribeLatePictures(AVFormatContext& context) {
   }
   av_seek_frame(&context, -1, 0, AVSEEK_FLAG_BYTE);
 }
+
+// A recording tells it once it has come to its end.
+void LearnUntoldLength(AVFormatContext& context) {
+  if (context.duration > 0 || !FileOnDisk(context)) return;
+  if (const int64_t length = MeasureLength(context); length > 0) context.duration = length;
+}
 }  // namespace
 
 int avformat_find_stream_info(AVFormatContext* context, AVDictionary** options) {
@@ -119,6 +126,7 @@ int avformat_find_stream_info(AVFormatContext* context, AVDictionary** options) 
   if (raised && BytesRead(*context) - before > given.bytes)
     av_log(context, AV_LOG_INFO, "increase probesize and max_analyze_duration to default.");
   if (result >= 0 && isTransportStream) DescribeLatePictures(*context);
+  if (result >= 0) LearnUntoldLength(*context);
   return result;
 }
 
@@ -130,6 +138,7 @@ int avformat_quick_find_stream_info(AVFormatContext* context, AVDictionary** opt
   const int result = ::avformat_find_stream_info(context, options);
   av_log(context, AV_LOG_TRACE, "quick_find_stream_info probesize = %ld, read_size = %ld",
          given.bytes, BytesRead(*context));
+  if (result >= 0) LearnUntoldLength(*context);
   return result;
 }
 

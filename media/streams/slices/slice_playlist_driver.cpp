@@ -11,6 +11,7 @@
 #include "media/streams/input/byte_stream.h"
 #include "media/streams/input/dictionary.h"
 #include "media/streams/input/extend_values.h"
+#include "media/streams/input/film_length.h"
 #include "media/streams/input/key_frame_search.h"
 #include "media/streams/slices/parameter_sets.h"
 #include "media/streams/slices/slice_input.h"
@@ -168,6 +169,7 @@ int SlicePlaylistDriver::Seek(int stream, int64_t timestamp, int flags) {
   mSeekFlags = flags;
   mInsertionPending = true;
   if (flags & AVSEEK_FLAG_BYTE) return AVERROR(ENOSYS);
+  if (OnlyFile()) mList.Learn(0, Current().firstStamp, mParent.duration);
   const AVStream& sought = *mParent.streams[stream];
   const int64_t target =
       av_rescale_q_rnd(timestamp, sought.time_base, kMicros,
@@ -190,6 +192,10 @@ int SlicePlaylistDriver::Seek(int stream, int64_t timestamp, int flags) {
   }
   av_log(&mParent, AV_LOG_DEBUG, "RETURN CODE IS %d\n", result);
   return result;
+}
+
+const AVFormatContext* SlicePlaylistDriver::OnlyFile() const {
+  return mInput && mList.slices.size() == 1 ? FileOnDisk(*mInput) : nullptr;
 }
 
 int SlicePlaylistDriver::EnterForSeek(size_t index) {

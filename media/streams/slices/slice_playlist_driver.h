@@ -23,6 +23,7 @@ class SlicePlaylistDriver : public InputDriver {
   int Open(const AVDictionary* options) override;
   int Read(AVPacket* packet) override;
   int Seek(int stream, int64_t timestamp, int flags) override;
+  const AVFormatContext* OnlyFile() const override;
 
  private:
   // Where the sound of the current slice begins and ends on the timeline.

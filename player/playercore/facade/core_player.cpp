@@ -84,6 +84,7 @@ void MXCorePlayer::resetPlayState() {
   mAdIndex = -1;
   mVideoPlayFailRelayTimeCount = mSeekErrorsInARow = 0;
   mDuration = 0;
+  mGrows = false;
   mCountForLoading = 0;
 }
 

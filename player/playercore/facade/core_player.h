@@ -387,6 +387,7 @@ class MXCorePlayer : public QObject {
   // False when the time is past the end, where the play has gone instead.
   bool beginSeek(double time);
   bool isPastTheEnd(double time);
+  void followGrowth();
   void registerSystemEvents();
   void deregisterSystemEvents();
 
@@ -451,6 +452,7 @@ class MXCorePlayer : public QObject {
   bool mDisableLoading = false;
 
   double mDuration = 0;
+  bool mGrows = false;  // the file is still being written, and ends where reading does
   double mCurrentTime = 0;
   double mLoadedTime = 0;
   double mStartTime = 0;

@@ -121,9 +121,17 @@ bool MXCorePlayer::beginSeek(double time) {
 }
 
 bool MXCorePlayer::isPastTheEnd(double time) {
-  if (mIsLivePlaying || enableLoop || !playstate.videostarting) return false;
+  if (mIsLivePlaying || mGrows || enableLoop || !playstate.videostarting) return false;
   const auto hasReached = [time](double end) { return end > 0 && time >= end; };
   return (enableSkip && hasReached(tailDuration())) || hasReached(mDuration);
+}
+
+void MXCorePlayer::followGrowth() {
+  if (!mLocalPlay || !playstate.videostarting || !mInternalPlayer) return;
+  const double length = mInternalPlayer->duration();
+  if (length <= mDuration) return;
+  mDuration = length;
+  mGrows = true;
 }
 
 void MXCorePlayer::seekToEnd() {

@@ -166,6 +166,7 @@ void MXCorePlayer::Notify::schemePlayerUpdateVideoCurrentTime(Sender, double tim
   PlayState& state = core.playstate;
   if (time <= 0) return;
   core.mSeekErrorsInARow = 0;
+  core.followGrowth();
   if (core.isPastTheEnd(time)) {
     state.videostarting = false;
     return core.seekToEnd();

@@ -106,6 +106,7 @@ void MXEnginePlayerInternal::takePosition(double seconds) {
     mCall.playedSince += step;
   }
   currentTime = seconds;
+  if (isLocalPlay) takeLengths(coreLengths());  // the file may be growing
   if (trialLimit() > 0 && seconds >= trialLimit()) return end(kEndTrialLimit);
 
   const uint64_t number = mPlayNumber;

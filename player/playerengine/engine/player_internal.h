@@ -167,6 +167,7 @@ class MXEnginePlayerInternal : public MXEnginePlayState, public MXCorePlayerDele
   void startCore();
   void startFeature(const Lengths& lengths);
   Lengths coreLengths() const;
+  void takeLengths(const Lengths& lengths);
   void takeLengthsAndGiveSettings(const Lengths& lengths);
   void giveSubtitleSwitch();
 

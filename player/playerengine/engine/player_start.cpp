@@ -259,9 +259,13 @@ MXEnginePlayerInternal::Lengths MXEnginePlayerInternal::coreLengths() const {
   return {mCore->duration(), mCore->tailDuration()};
 }
 
-void MXEnginePlayerInternal::takeLengthsAndGiveSettings(const Lengths& lengths) {
+void MXEnginePlayerInternal::takeLengths(const Lengths& lengths) {
   if (lengths.whole > 0) duration = lengths.whole;
   mTailDuration = lengths.untilTail > 0 ? lengths.untilTail : duration;
+}
+
+void MXEnginePlayerInternal::takeLengthsAndGiveSettings(const Lengths& lengths) {
+  takeLengths(lengths);
   if (mSettings.speed) mCore->setPlaybackSpeed(*mSettings.speed);
   if (mSettings.subtitleUrl) mCore->setSubtitleUrl(*mSettings.subtitleUrl);
   if (mCall.subtitleTrack) mCore->setFilmSubtitles(*mCall.subtitleTrack);
