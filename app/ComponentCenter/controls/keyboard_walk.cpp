@@ -32,10 +32,10 @@ class Ring : public QWidget {
  protected:
   bool eventFilter(QObject*, QEvent* event) override {
     if (event->type() == QEvent::Move || event->type() == QEvent::Resize) follow();
-    return false;
     // Its page may go without taking the focus along.
     if (event->type() == QEvent::Hide || event->type() == QEvent::Show)
       setVisible(mStop->isVisibleTo(parentWidget()));
+    return false;
   }
   void paintEvent(QPaintEvent*) override {
     QPainter painter(this);
@@ -150,6 +150,12 @@ void KeyboardWalk::step(bool forwards) {
       area->ensureWidgetVisible(stop, kRoomAround, kRoomAround);
   }
   showRing(stop);
+}
+
+void KeyboardWalk::beginAnew() {
+  delete mRing;
+  mStop = nullptr;
+  if (QWidget* last = mView->focusWidget()) last->clearFocus();
 }
 
 void KeyboardWalk::showRing(QWidget* stop) {

@@ -12,6 +12,8 @@ class KeyboardWalk : public QObject {
   void step(bool forwards);
   // False when the focus is on nothing that Tab leads to.
   bool click() const;
+  // For a view that opens again.
+  void beginAnew();
 
  private:
   void showRing(QWidget* stop);
