@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <set>
 #include <string_view>
+#include <utility>
 
 #include "app/DownloadCenter/dlcontroller/command_lines.h"
 #include "common/osal/whole_file.h"
@@ -58,10 +59,9 @@ int dlcimpl::request(const dlcrequest& command) {
   }
   // A replayed task doesn't know its files. They go first, before the daemon can take the next add
   // of the same video and open them again.
-  if (const dlctask* const task = findTask(command.value);
-      task && command.kind == dlcrequest::kDelete) {
-    removeFiles(*task, task->cache);
-    removeFiles(*task, task->earlierCache);
+  if (dlctask* const task = findTask(command.value); task && command.kind == dlcrequest::kDelete) {
+    const auto files = {std::exchange(task->cache, {}), std::exchange(task->earlierCache, {})};
+    std::ranges::for_each(files, [this](const auto& each) { removeFiles(each); });
   }
   mRunner->writeToStdin(*line);
   return 0;
@@ -97,10 +97,9 @@ std::vector<std::string> outdatedFiles(const dlctask& task) {
   return files;
 }
 
-void dlcimpl::removeFiles(const dlctask& owner, const std::vector<std::string>& files) const {
+void dlcimpl::removeFiles(const std::vector<std::string>& files) const {
   std::set<std::string_view> needed;
   const auto addFilesOf = [&](const dlctask& task) {
-    if (&task == &owner) return;
     needed.insert(task.cache.begin(), task.cache.end());
     needed.insert(task.earlierCache.begin(), task.earlierCache.end());
   };
