@@ -220,9 +220,9 @@ void Page::updateStateChanged(const QString& json) {
   const bool changed = video->state != before;
   if (changed && video->state == kFinished) finishVideo(video);
   if (changed && video->state == kFailed) explainFailure(*video);
-  saveTasks(changed);
-  if (changed && video->state == kFinished)
-    NUVNotification::syncPostNotify(commands::kDownloadsChanged);
+  if (!changed || video->state != kFinished) return saveTasks(changed);
+  writeTasks();  // at once: the daemon has dropped its own note of the film
+  NUVNotification::syncPostNotify(commands::kDownloadsChanged);
 }
 
 void Page::takeEpisodeState(const VideoPtr& video, const TaskPtr& task, int code) {

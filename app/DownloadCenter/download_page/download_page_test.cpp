@@ -148,6 +148,16 @@ TEST_F(Downloads, PickedEpisodesBecomeOneRowAndPlayWhenFinished) {
   EXPECT_FALSE(mPage->showWndControl);
 }
 
+// Without a turn of the event loop. After a kill, the film would have to be fetched again.
+TEST_F(Downloads, AFilmIsStoredAsFinishedAtOnce) {
+  add({samples::kFilm});
+  AWAIT(count(kFinished) == 1);
+  const QString path = NUVFileHelper::applicationSupportFileAppendingFilename("taskjson");
+  NUVFileHelper::finishReplacing(path);
+  EXPECT_THAT(ReadWholeFile(path.toStdString()),
+              testing::Optional(testing::HasSubstr(kFinished.toStdString())));
+}
+
 TEST_F(Downloads, AFilmDeletedByOtherMeansIsFetchedAnewWhenItIsAskedForAgain) {
   add({samples::kFilm});
   AWAIT(count(kFinished) == 1);
