@@ -434,6 +434,20 @@ TEST_F(Downloads, AFilmThatTwoEntriesNameGoesWithTheLastOfThem) {
   }
 }
 
+TEST_F(Downloads, PartsThatNoListNamesGoWithTheLastUnfinishedFilm) {
+  mService.script("/media/", {.delay = 10min});
+  add({samples::kFilm, samples::kPlainFilm});
+  AWAIT(mPage->taskArray().size() == 2);
+  const QString part = download_folders::segments() + "/lost in a kill";
+  QDir().mkpath(download_folders::segments());
+  ASSERT_TRUE(WriteWholeFile(part.toStdString(), ""));
+  for (const qsizetype left : {1, 0}) {
+    mPage->deleteTask(mPage->taskArray()[0], false);
+    AWAIT(mPage->taskArray().size() == left);
+    EXPECT_EQ(QFile::exists(part), left == 1);
+  }
+}
+
 TEST_F(Downloads, AChangeThatAFullDiskRefusedIsSavedOnceThereIsRoom) {
   add({samples::kFilm});
   AWAIT(count(kFinished) == 1);
