@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <set>
+#include <iterator>
 #include <string_view>
+#include <unordered_set>
+#include <utility>
 
 #include "app/DownloadCenter/dlcontroller/command_lines.h"
 #include "common/osal/whole_file.h"
@@ -58,10 +60,10 @@ int dlcimpl::request(const dlcrequest& command) {
   }
   // A replayed task doesn't know its files. They go first, before the daemon can take the next add
   // of the same video and open them again.
-  if (const dlctask* const task = findTask(command.value);
-      task && command.kind == dlcrequest::kDelete) {
-    removeFiles(*task, task->cache);
-    removeFiles(*task, task->earlierCache);
+  if (dlctask* const task = findTask(command.value); task && command.kind == dlcrequest::kDelete) {
+    std::vector<std::string> files = std::exchange(task->cache, {});
+    std::ranges::move(std::exchange(task->earlierCache, {}), std::back_inserter(files));
+    removeFiles(files);
   }
   mRunner->writeToStdin(*line);
   return 0;
@@ -97,18 +99,17 @@ std::vector<std::string> outdatedFiles(const dlctask& task) {
   return files;
 }
 
-void dlcimpl::removeFiles(const dlctask& owner, const std::vector<std::string>& files) const {
-  std::set<std::string_view> needed;
-  const auto addFilesOf = [&](const dlctask& task) {
-    if (&task == &owner) return;
-    needed.insert(task.cache.begin(), task.cache.end());
-    needed.insert(task.earlierCache.begin(), task.earlierCache.end());
+void dlcimpl::removeFiles(const std::vector<std::string>& files) const {
+  // Of these, as a list of hundreds of films names tens of thousands of files.
+  std::unordered_set<std::string_view> unneeded(files.begin(), files.end());
+  unneeded.erase("");
+  const auto keepFilesOf = [&](const dlctask& task) {
+    for (const std::string& file : task.cache) unneeded.erase(file);
+    for (const std::string& file : task.earlierCache) unneeded.erase(file);
   };
-  std::ranges::for_each(mTasks, addFilesOf);
-  std::ranges::for_each(mPending, addFilesOf);
-  for (const std::string& file : files) {
-    if (!file.empty() && !needed.contains(file)) utils::filesystem_remove(pathOf(file));
-  }
+  std::ranges::for_each(mTasks, keepFilesOf);
+  std::ranges::for_each(mPending, keepFilesOf);
+  for (const std::string_view file : unneeded) utils::filesystem_remove(pathOf(std::string(file)));
 }
 
 std::string dlcimpl::pathOf(const std::string& name) const {

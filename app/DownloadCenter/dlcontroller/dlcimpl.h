@@ -47,8 +47,8 @@ class dlcimpl final : public IDLController, public dlcprocess::CallBack {
   dlctask* findTask(int32_t tid);
   void forgetTask(int32_t tid);
   int reorder(const std::string& ids);
-  // Not those that another task lists too.
-  void removeFiles(const dlctask& owner, const std::vector<std::string>& files) const;
+  // Not those that a task lists.
+  void removeFiles(const std::vector<std::string>& files) const;
 
   // dlcimpl_lines.cpp
   void handleMember(std::string_view name, const cJSON* element);

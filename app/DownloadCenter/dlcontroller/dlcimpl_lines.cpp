@@ -80,8 +80,9 @@ void dlcimpl::handleReply(const cJSON* element) {
 void dlcimpl::handleStatus(const cJSON* element) {
   const dlcstatus status{numberOf(element, "tid"), textOf(element, "st")};
   if (const dlctask* const task = findTask(status.tid); task && status.state == "DL_SUCCEEDED") {
-    removeFiles(*task, outdatedFiles(*task));
+    const std::vector<std::string> files = outdatedFiles(*task);
     forgetTask(status.tid);
+    removeFiles(files);
   }
   if (dlctask* const task = findTask(status.tid)) task->status = status;
   notify(status);

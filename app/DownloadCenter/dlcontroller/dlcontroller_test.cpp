@@ -192,6 +192,22 @@ TEST_F(Client, AFilmThatComesInOtherPartsAfterARestartLeavesNoneBehind) {
   EXPECT_TRUE(exists(mHome / "kept"));
 }
 
+TEST_F(Client, APartOfTwoTasksGoesWithTheSecondDelete) {
+  create_directory(mHome / "download");
+  ASSERT_TRUE(WriteWholeFile(mHome / "download/part", ""));
+  ASSERT_TRUE(WriteWholeFile(mHome / "dlc.json", R"({"tasks":[
+      {"url":"mvseg://a","cache":[{"cache":"download/part"}]},
+      {"url":"mvseg://b","cache":[{"cache":"download/part"}]}]})"));
+  const auto controller = control();
+  ASSERT_EQ(controller->request({.kind = dlcrequest::kLoad}), 0);
+  ASSERT_EQ(mReplies.awaited(1).at(0).loaded.tasks.size(), 2u);
+  for (const int tid : {1, 2}) {
+    EXPECT_TRUE(exists(mHome / "download/part"));
+    controller->request({.kind = dlcrequest::kDelete, .value = tid});
+  }
+  EXPECT_FALSE(exists(mHome / "download/part"));
+}
+
 // Older versions stored whole paths.
 TEST_F(Client, ADeleteAfterTheFolderWasCopiedTakesTheCopysPartsOnly) {
   const support::TempFolder original;

@@ -85,9 +85,11 @@ void Page::queueUpdate(Update handler, const QString& json) {
 }
 
 // Each writing takes as long as the list. So hundreds of replies, as to "pause all", share a few,
-// and mere progress waits: a running task repeats its state and file each second.
+// and mere progress waits: a running task repeats its state and file each second. A single change
+// is written at once, as a kill would lose a film that has just been added.
 void Page::saveTasks(bool changed) {
   if (!mSavedHistory) return;
+  if (changed && mSaveRest.hasExpired()) return writeTasks();
   const auto delay = changed ? kSaveDelay : kProgressSaveDelay;
   if (!mNextSave.isActive() || mNextSave.remainingTimeAsDuration() > delay) mNextSave.start(delay);
 }
@@ -97,6 +99,7 @@ void Page::writeTasks() {
   mNextSave.stop();
   if (mDaemonIsReady) downloadWrapInterface->onSave();
   saveHistory();
+  mSaveRest.setRemainingTime(kSaveDelay);
 }
 
 void Page::updateResponse(const QString& json) {
@@ -220,9 +223,9 @@ void Page::updateStateChanged(const QString& json) {
   const bool changed = video->state != before;
   if (changed && video->state == kFinished) finishVideo(video);
   if (changed && video->state == kFailed) explainFailure(*video);
-  saveTasks(changed);
-  if (changed && video->state == kFinished)
-    NUVNotification::syncPostNotify(commands::kDownloadsChanged);
+  if (!changed || video->state != kFinished) return saveTasks(changed);
+  writeTasks();  // at once: the daemon has dropped its own note of the film
+  NUVNotification::syncPostNotify(commands::kDownloadsChanged);
 }
 
 void Page::takeEpisodeState(const VideoPtr& video, const TaskPtr& task, int code) {

@@ -38,12 +38,15 @@ void Page::cleanAllDownloads() {
   whenDaemonIsReady([this] {
     for (const TaskPtr& task : TaskList(taskArray())) deleteWholeTask(task);
     QDir(download_folders::thumbnails()).removeRecursively();
-    QDir(download_folders::segments()).removeRecursively();
     endDeletion();
   });
 }
 
 void Page::endDeletion() {
+  // A kill soon after a film's start has left parts that no list names.
+  const bool needsParts = std::ranges::any_of(
+      videoArray, [](const VideoPtr& video) { return video->state != task_states::kFinished; });
+  if (!needsParts) QDir(download_folders::segments()).removeRecursively();
   saveHistory();
   updateSysSpace();
   NUVNotification::syncPostNotify(commands::kDownloadsChanged);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDeadlineTimer>
 #include <QPointer>
 #include <QTimer>
 #include <QWidget>
@@ -212,6 +213,7 @@ class MediaDownloadViewController : public QWidget, public DownloadEvents, publi
   const std::shared_ptr<std::atomic<bool>> mHistoryIsWritten =
       std::make_shared<std::atomic<bool>>(true);
   QTimer mNextSave;
+  QDeadlineTimer mSaveRest;  // after the last save
   bool mDaemonIsReady = false;
   QList<Action> mHeldActions;
   QList<std::shared_ptr<Action>> mTurns;  // empty until their answer has come

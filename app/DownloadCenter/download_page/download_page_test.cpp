@@ -148,6 +148,16 @@ TEST_F(Downloads, PickedEpisodesBecomeOneRowAndPlayWhenFinished) {
   EXPECT_FALSE(mPage->showWndControl);
 }
 
+// Without a turn of the event loop. After a kill, the film would have to be fetched again.
+TEST_F(Downloads, AFilmIsStoredAsFinishedAtOnce) {
+  add({samples::kFilm});
+  AWAIT(count(kFinished) == 1);
+  const QString path = NUVFileHelper::applicationSupportFileAppendingFilename("taskjson");
+  NUVFileHelper::finishReplacing(path);
+  EXPECT_THAT(ReadWholeFile(path.toStdString()),
+              testing::Optional(testing::HasSubstr(kFinished.toStdString())));
+}
+
 TEST_F(Downloads, AFilmDeletedByOtherMeansIsFetchedAnewWhenItIsAskedForAgain) {
   add({samples::kFilm});
   AWAIT(count(kFinished) == 1);
@@ -421,6 +431,20 @@ TEST_F(Downloads, AFilmThatTwoEntriesNameGoesWithTheLastOfThem) {
     mPage->deleteTask(mPage->taskArray()[0], false);
     AWAIT(mPage->taskArray().size() == left);
     EXPECT_EQ(QDir(download_folders::videos()).entryList({"a.*"}).size(), 2 * left);
+  }
+}
+
+TEST_F(Downloads, PartsThatNoListNamesGoWithTheLastUnfinishedFilm) {
+  mService.script("/media/", {.delay = 10min});
+  add({samples::kFilm, samples::kPlainFilm});
+  AWAIT(mPage->taskArray().size() == 2);
+  const QString part = download_folders::segments() + "/lost in a kill";
+  QDir().mkpath(download_folders::segments());
+  ASSERT_TRUE(WriteWholeFile(part.toStdString(), ""));
+  for (const qsizetype left : {1, 0}) {
+    mPage->deleteTask(mPage->taskArray()[0], false);
+    AWAIT(mPage->taskArray().size() == left);
+    EXPECT_EQ(QFile::exists(part), left == 1);
   }
 }
 
