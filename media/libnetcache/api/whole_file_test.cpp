@@ -379,6 +379,19 @@ TEST_F(WholeFile, AnOpenerSoonHearsOfAServerThatNeverSendsAFilm) {
   }
 }
 
+TEST_F(WholeFile, EndsWhereItsServerHasNoMoreOfIt) {
+  mServer.serve("/f", [&](const HttpRequest& request) {
+    const std::string range = request.header("range");  // "bytes=5-"
+    const size_t start = range.empty() ? 0 : std::stoul(range.substr(range.find('=') + 1));
+    return HttpReply{.body = mFilm + std::string(50'000, ' '),
+                     .cutAfter = mFilm.size() - std::min(start, mFilm.size())};
+  });
+  Reader reader(mServer.url("/f"));
+  EXPECT_TRUE(reader.read(mFilm.size() + 1) == mFilm.substr(0, 2 * kMiB)) << "in whole pages";
+  EXPECT_EQ(reader.error, MVERR_EOF);
+  EXPECT_EQ(reader.readAt(5, 100), mFilm.substr(5, 100));
+}
+
 TEST_F(WholeFile, AnOpenerSoonHearsThatNoServerListens) {
   const std::string nobody = "http://127.0.0.2:" + std::to_string(mServer.port());
   for (const char* path : {"/f", "/list.m3u8"}) {
