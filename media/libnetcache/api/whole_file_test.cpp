@@ -380,16 +380,19 @@ TEST_F(WholeFile, AnOpenerSoonHearsOfAServerThatNeverSendsAFilm) {
 }
 
 TEST_F(WholeFile, EndsWhereItsServerHasNoMoreOfIt) {
+  const std::string film = noise(6 * kMiB + 100);
+  set_property(10, "3");  // blocks in the reader's queue
   mServer.serve("/f", [&](const HttpRequest& request) {
     const std::string range = request.header("range");  // "bytes=5-"
     const size_t start = range.empty() ? 0 : std::stoul(range.substr(range.find('=') + 1));
-    return HttpReply{.body = mFilm + std::string(50'000, ' '),
-                     .cutAfter = mFilm.size() - std::min(start, mFilm.size())};
+    return HttpReply{.body = film + std::string(50'000, ' '),
+                     .cutAfter = film.size() - std::min(start, film.size())};
   });
   Reader reader(mServer.url("/f"));
-  EXPECT_TRUE(reader.read(mFilm.size() + 1) == mFilm.substr(0, 2 * kMiB)) << "in whole pages";
-  EXPECT_EQ(reader.error, MVERR_EOF);
-  EXPECT_EQ(reader.readAt(5, 100), mFilm.substr(5, 100));
+  for (const size_t start : {5 * kMiB, 0}) {
+    EXPECT_TRUE(reader.readAt(start, film.size()) == film.substr(start, 6 * kMiB - start)) << start;
+    EXPECT_EQ(reader.error, MVERR_EOF) << "behind the last whole page";
+  }
 }
 
 TEST_F(WholeFile, AnOpenerSoonHearsThatNoServerListens) {
