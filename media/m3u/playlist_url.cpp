@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "common/osal/ascii_text.h"
+#include "common/osal/url_login.h"
 #include "common/osal/url_scheme.h"
 
 namespace {
@@ -33,15 +34,16 @@ bool hasLocalContentSentinel(std::string_view url) {
 }
 
 std::string resolveUrl(std::string_view base, std::string_view reference) {
-  if (hasScheme(reference)) return WithLowerScheme(std::string(reference));
   const std::string known = WithLowerScheme(std::string(base));  // a redirect may have led there
   base = known;
+  if (hasScheme(reference)) return WithLoginOf(base, WithLowerScheme(std::string(reference)));
   const size_t scheme = hasScheme(base) ? base.find("://") : base.npos;
   if (scheme == base.npos) {
     const std::string_view folder = base.substr(0, base.rfind('/') + 1);
     return std::string(reference.starts_with('/') ? "" : folder).append(reference);
   }
-  if (reference.starts_with("//")) return std::string(base.substr(0, scheme + 1)).append(reference);
+  if (reference.starts_with("//"))
+    return WithLoginOf(base, std::string(base.substr(0, scheme + 1)).append(reference));
   base = withoutQuery(base);
   if (reference.starts_with('?')) return std::string(base).append(reference);
 

@@ -215,5 +215,7 @@ void AppMenuDelegate::saveRecords() const {
   const QString path = recordFile();
   NUVFileHelper::replaceLater(path, [path, records = QVariant(mPlayRecordArray).toList()] {
     kit::writePlist(path, records);
+    // An address may hold a password.
+    QFile::setPermissions(path, QFile::ReadOwner | QFile::WriteOwner);
   });
 }

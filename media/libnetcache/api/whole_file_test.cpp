@@ -379,6 +379,22 @@ TEST_F(WholeFile, AnOpenerSoonHearsOfAServerThatNeverSendsAFilm) {
   }
 }
 
+TEST_F(WholeFile, EndsWhereItsServerHasNoMoreOfIt) {
+  const std::string film = noise(6 * kMiB + 100);
+  set_property(10, "3");  // blocks in the reader's queue
+  mServer.serve("/f", [&](const HttpRequest& request) {
+    const std::string range = request.header("range");  // "bytes=5-"
+    const size_t start = range.empty() ? 0 : std::stoul(range.substr(range.find('=') + 1));
+    return HttpReply{.body = film + std::string(50'000, ' '),
+                     .cutAfter = film.size() - std::min(start, film.size())};
+  });
+  Reader reader(mServer.url("/f"));
+  for (const size_t start : {5 * kMiB, 0}) {
+    EXPECT_TRUE(reader.readAt(start, film.size()) == film.substr(start, 6 * kMiB - start)) << start;
+    EXPECT_EQ(reader.error, MVERR_EOF) << "behind the last whole page";
+  }
+}
+
 TEST_F(WholeFile, AnOpenerSoonHearsThatNoServerListens) {
   const std::string nobody = "http://127.0.0.2:" + std::to_string(mServer.port());
   for (const char* path : {"/f", "/list.m3u8"}) {

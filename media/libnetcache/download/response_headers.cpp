@@ -9,6 +9,7 @@
 #include "common/osal/ascii_text.h"
 #include "common/osal/log_text.h"
 #include "common/osal/number_text.h"
+#include "common/osal/url_login.h"
 
 namespace {
 constexpr const char* kAnswerTimeMark = "~";  // before a date in the text of FileVersions
@@ -17,22 +18,9 @@ bool IsHttpUrl(std::string_view url) {
   return StartsWithIgnoringCase(url, "http://") || StartsWithIgnoringCase(url, "https://");
 }
 
-// To the server that has sent it there, libcurl takes the login along. So must later requests.
-std::string WithLoginOf(std::string_view base, std::string target) {
-  if (!IsHttpUrl(base)) return target;
-  const size_t start = base.find("://") + 3;
-  const std::string_view authority = base.substr(start, base.find_first_of("/?#", start) - start);
-  const size_t login = authority.rfind('@') + 1;
-  const std::string origin =
-      std::string(base.substr(0, start)) + std::string(authority.substr(login));
-  const bool isSameServer =
-      target.starts_with(origin) && target.find_first_of("/?#", start) == origin.size();
-  if (isSameServer) target.insert(start, authority.substr(0, login));
-  return target;
-}
-
 // As libcurl follows it. Empty when either is malformed.
 std::string ResolveUrl(const std::string& base, const std::string& reference) {
+  // To the same server libcurl takes the login along. So must later requests.
   if (IsHttpUrl(reference)) return WithLoginOf(base, reference);
   const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
   char* text = nullptr;

@@ -156,6 +156,8 @@ class CMVSimpleController final : public MVWorkerController {
   bool shouldRetry(bool wayLeft);
   void retry();
   void failForGood(int32_t error, std::optional<int32_t> subError = {});
+  bool lacksEnd() const;
+  void endFileEarly();
   bool paceRetries();
   void onUselessAnswer();
   bool isHopeless(bool wayLeft);

@@ -10,6 +10,8 @@
 namespace {
 // It should have redirected.
 constexpr int32_t kSchedulerAnswered = mv_error_tag("K404");
+// The server has closed the line before the end of its answer.
+constexpr int32_t kCutShort = -18;
 }  // namespace
 
 // Whether an earlier transfer has posted it.
@@ -139,7 +141,7 @@ void CMVSimpleController::onDownloadError(const MVMessage& message) {
   if (!isDownloading()) return;
   reportSwitch(mSwitch.fail(message.stringOr("download_ip"), mSliceId, mWriteoff));
   stopDownload();
-  paceRetries();
+  const bool advanced = paceRetries();
   if (mPreloadSize > 0) {
     setPendding(kFailed);
     return notify(MVMessage(MV_NOTICE_BUFFER_FULL));
@@ -167,6 +169,7 @@ void CMVSimpleController::onDownloadError(const MVMessage& message) {
   session.setInt32("dl_session_error", result);
   session.setInt64("dl_session_endtime", mv_steady_us());
   notify(std::move(session));
+  if (!advanced && lacksEnd() && isHopeless(wayLeft)) return endFileEarly();
   if (shouldRetry(wayLeft)) return retry();
   kSimpleLog.report(LOG_ERROR, mId, "mId[%d], download error[%d]", mId.load(), mError.load());
   failForGood(mError, mForbiddenCode);
@@ -242,6 +245,20 @@ void CMVSimpleController::failForGood(int32_t error, std::optional<int32_t> subE
   notice.setInt32("error", error);
   if (subError) notice.setInt32("sub_error_code", *subError);
   notify(std::move(notice));
+}
+
+// Whether the server seems to have a little less of the file than it says. A film mostly plays
+// without its last bytes, and some formats look for more behind it before they begin.
+bool CMVSimpleController::lacksEnd() const {
+  return mError == kCutShort && mTransfer.headers.carriesContent() && !mIsHls &&
+         mTransferOffset > 0 && mFileSize - mTransferOffset < MVBlock::kSize;
+}
+
+void CMVSimpleController::endFileEarly() {
+  kSimpleLog.report(LOG_ERROR, mId, "file ends at %ld of %ld", mTransferOffset, mFileSize.load());
+  mError = 0;
+  setPendding(kFailed);
+  notifyFileSize(mTransferOffset);
 }
 
 // A transfer that has ended without bringing a page isn't repeated at once. True when it has.

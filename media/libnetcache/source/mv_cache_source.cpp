@@ -259,7 +259,11 @@ void CMVCacheSource::updateSessionInfo(int32_t what, int32_t type, int32_t value
 }
 
 void CMVCacheSource::onFileSize(int64_t size) {
-  if (mSize > 0 || size <= 0) return;
+  if (size <= 0) return;
+  if (const int64_t known = mSize; known > 0) {
+    mSize = std::min(known, size);  // the file ends before the size that its server tells
+    return;
+  }
   const Attributes known = attributes();
   if (!known.isHls) mContext->storage.setFileSize(known.fileId, size);
 

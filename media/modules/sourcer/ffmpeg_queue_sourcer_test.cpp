@@ -474,11 +474,19 @@ TEST(FFmpegSourcer, ReadsOnWhenTheServerHasDroppedTheConnection) {
 
 // The server sends faster than it plays, and slower than it is taken here.
 TEST(FFmpegSourcer, LoadsLittleAfterAStallOfALiveStreamAndMoreOfAFilm) {
-  const auto sound =
-      mediaFile({.seconds = 60, .video = "", .audio = "libmp3lame", .container = "mp3"});
+  const support::MediaOptions song = {
+      .seconds = 60, .video = "", .audio = "libmp3lame", .container = "mp3"};
+  const support::MediaOptions recording = {
+      .seconds = 60, .video = "", .container = "mkv", .more = "-live 1"};  // has no length
+  const struct {
+    support::MediaOptions media;
+    bool live;
+    int64_t seconds;
+  } cases[] = {{song, true, 1}, {song, false, 7}, {recording, true, 1}, {recording, false, 7}};
   support::HttpServer server;
-  for (const auto& [live, seconds] : {std::pair(true, 1), {false, 7}}) {
-    SCOPED_TRACE(live);
+  for (const auto& [media, live, seconds] : cases) {
+    SCOPED_TRACE(media.container + (live ? " live" : ""));
+    const auto sound = mediaFile(media);
     server.serve("/sound", {.file = sound,
                             .bytesPerSecond = std::filesystem::file_size(sound) / 3,
                             .ignoreRange = live,

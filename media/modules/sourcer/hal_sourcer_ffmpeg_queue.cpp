@@ -82,6 +82,12 @@ bool IsHls(const AVFormatContext& source) {
   return std::string_view(source.iformat->name).starts_with("hls");
 }
 
+// A film without a length, such as a browser's recording, still has a size.
+bool IsLiveStream(const AVFormatContext& source) {
+  if (source.duration > 0) return false;
+  return IsHls(source) || !source.pb || avio_size(source.pb) <= 0;
+}
+
 bool ShareAProgram(const AVFormatContext& source, unsigned one, unsigned other) {
   return std::ranges::any_of(std::span(source.programs, source.nb_programs), [=](auto* program) {
     const std::span streams(program->stream_index, program->nb_stream_indexes);
@@ -124,7 +130,7 @@ int32_t CHalSourcerFFMpegQueue::SetSource(AVFormatContext* source) {
     mSpans.push_back(SpanOf(*source->streams[index]));
   }
   SetBitrate(bits / 8);
-  if (source->duration <= 0) Locked([&] { mLiveRefill.emplace(IsHls(*source)); });
+  if (IsLiveStream(*source)) Locked([&] { mLiveRefill.emplace(IsHls(*source)); });
   mLength = std::max<int64_t>(source->duration, 0);
   if (const AVFormatContext* const file = streams::FileOnDisk(*source)) {
     mSize = avio_size(file->pb);

@@ -157,7 +157,7 @@ class CHalSourcerQueue : public CActiveObject, public CHalSourcer {
   std::set<MediaType> mHandedOut;
   bool mbEndTaken = false;
   bool mbFirstSampleTaken = false;
-  std::optional<LiveRefill> mLiveRefill;  // for a source whose length is unknown
+  std::optional<LiveRefill> mLiveRefill;  // for a source without an end
 
   struct SeekState {
     int32_t waiting = 0;  // commands that the reading thread has not finished
