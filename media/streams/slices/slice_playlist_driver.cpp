@@ -108,8 +108,8 @@ int SlicePlaylistDriver::OpenCurrent() {
   }
   mList.Learn(mCurrent, FirstStamp(*input), input->duration);
   DumpFFMpegFileInfo(input.get());
-  mListedSize = avio_size(input->pb);
   mInput = std::move(input);
+  if (OnlyFile()) mListedSize = avio_size(mInput->pb);
   mStreams.Enter();
   mInsertionPending = true;
   return 0;
