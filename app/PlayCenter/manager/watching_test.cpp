@@ -633,6 +633,23 @@ TEST_F(Watching, ASoundIsHeardFromItsFirstMomentOn) {
   }
 }
 
+TEST_F(Watching, AQuietViewerIsNotStartledByTheFirstMoment) {
+  std::atomic<int> loudest = 0;
+  std::atomic<int64_t> heard = 0;
+  const WithoutSoundCard listener([&](std::span<const int16_t> samples, int32_t) {
+    if (!samples.empty()) loudest = std::max<int>(loudest, std::ranges::max(samples));
+    heard += std::ssize(samples) - std::ranges::count(samples, 0);
+  });
+  const support::TempFolder folder;
+  const std::string sound = folder / "loud.wav";
+  support::runShell("ffmpeg -v error -nostdin -f lavfi -i 'aevalsrc=sin(880*PI*t):s=48000:d=2' " +
+                    sound);
+  manager.volumeChange(10);
+  manager.openLocal({{"filepath", sound.c_str()}});
+  ASSERT_TRUE(eventually([&] { return heard > 48000; }));
+  EXPECT_LT(loudest, INT16_MAX / 5);
+}
+
 TEST_F(Watching, MusicShowsItsCoverAndTheFilmAfterItDoesNot) {
   const support::TempFolder folder;
   for (const auto& [name, picture] :

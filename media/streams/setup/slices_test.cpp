@@ -1,7 +1,9 @@
 #include <map>
 #include <set>
 
+#include "common/osal/whole_file.h"
 #include "media/streams/datasource/slice_url_writer.h"
+#include "media/streams/input/byte_stream.h"
 #include "media/streams/input/extend_values.h"
 #include "media/streams/setup/test_films.h"
 
@@ -130,6 +132,32 @@ TEST_F(Slices, FollowAShortOneThoughTheirTimeStampsBeginNearItsOwn) {
   const auto pictures = input.Read();
   ASSERT_EQ(pictures.size(), 95u);
   EXPECT_GT(pictures[20].ms, pictures[19].ms);
+}
+
+TEST_F(Slices, ReadTheOnlyFileOnWhereAnMp4InPiecesHasGrown) {
+  make("-c copy -f mp4 -movflags empty_moov+frag_keyframe whole");
+  const std::string whole = ReadWholeFile(mFolder / "whole").value();
+  const size_t cut = whole.size() / 2;  // within a piece
+  for (const bool seeks : {false, true}) {
+    const std::string path = write("growing", whole.substr(0, cut));
+    TestInput input(write("list", ListOf({path})));
+    ASSERT_EQ(input.result, 0);
+    const streams::ByteStream::GrowthFollower follower(
+        ZudFormatContextGetExtra(input.context.get())->bytes.get());
+    if (!seeks) {
+      EXPECT_EQ(input.Read(AVMEDIA_TYPE_VIDEO, 20).size(), 20u);
+    }
+    std::ofstream(path, std::ios::app) << whole.substr(cut);
+    std::filesystem::last_write_time(path, {});  // nobody waits for more
+    input.context->duration = 3'000'000;
+    if (seeks) {
+      ASSERT_GE(input.Seek(2500), 0);
+    }
+    const auto rest = input.Read();
+    EXPECT_EQ(input.result, AVERROR_EOF);
+    EXPECT_EQ(rest.size(), seeks ? 25u : 55u);
+    EXPECT_TRUE(rises(rest));
+  }
 }
 
 TEST_F(Slices, EndWithTheReasonOfAFailure) {

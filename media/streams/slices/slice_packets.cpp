@@ -1,5 +1,6 @@
 // SlicePlaylistDriver: reading.
 
+#include <algorithm>
 #include <utility>
 
 #include "media/rezav/module/media_packet.h"
@@ -31,7 +32,11 @@ int SlicePlaylistDriver::Read(AVPacket* packet) {
     if (result == kUnwanted) continue;
     if (mInput) {
       if (result != AVERROR_EOF || mInput->pb->error < 0) return ReadFailure(result);
-      if (mCurrent + 1 == mList.slices.size()) return AVERROR_EOF;
+      if (mCurrent + 1 == mList.slices.size()) {
+        if (const int end = AwaitPieces()) return end;
+        GoOnInNewPieces();
+        continue;
+      }
     }
     if (const int error = SwitchSlice()) return ReadFailure(error);
   }
@@ -48,6 +53,7 @@ int SlicePlaylistDriver::ReadOn(AVPacket* packet) {
 int SlicePlaylistDriver::ReadFromSlice(AVPacket* packet) {
   const int result = ReadOn(packet);
   if (result >= 0) {
+    if (IsRepeated(*packet)) return kUnwanted;
     const AVStream& stream = *mInput->streams[packet->stream_index];
     if (const int error = IsRtmpe() ? FollowRtmpe(*packet, stream) : 0) return error;
     if (stream.codecpar->codec_type == AVMEDIA_TYPE_AUDIO) MarkSound(*packet, stream);
@@ -132,6 +138,41 @@ int SlicePlaylistDriver::InsertParameterSets(AVPacket& packet, const AVStream& s
          "do_insert_extradata_to_frame done, length:%zu, c->nal_length:%d, extradata:%p",
          sets.size(), mNalLength, static_cast<void*>(codec.extradata));
   return sets.empty() ? 0 : PrependToPacket(packet, sets);
+}
+
+bool SlicePlaylistDriver::IsRepeated(const AVPacket& packet) {
+  if (packet.dts == AV_NOPTS_VALUE) return false;
+  const auto [place, isFirst] = mReadUpTo.try_emplace(packet.stream_index, packet.dts);
+  if (!isFirst && mRepeats && packet.dts <= place->second) return true;
+  place->second = packet.dts;
+  return false;
+}
+
+// Behind the last listed piece, as a read of any growing file waits at its end. 0 when there is
+// more.
+int SlicePlaylistDriver::AwaitPieces() {
+  if (!mExtra.bytes->followsGrowth() || !ListsPieces()) return AVERROR_EOF;
+  if (IsInterrupted(mParent.interrupt_callback)) return AVERROR_EXIT;
+  const AVFormatContext& file = mFirstOpened ? *mFirstOpened : *mInput;
+  ByteStream* const bytes = ZudFormatContextGetExtra(&file)->bytes.get();
+  const ByteStream::GrowthFollower follower(bytes);
+  uint8_t next = 0;
+  avio_seek(file.pb, mListedSize, SEEK_SET);
+  const int count = avio_read(file.pb, &next, 1);
+  bytes->ClearError();
+  return count > 0 ? 0 : count == AVERROR_EXIT ? AVERROR_EXIT : AVERROR_EOF;
+}
+
+void SlicePlaylistDriver::GoOnInNewPieces() {
+  if (!ListPiecesAnew()) return;
+  int64_t from = INT64_MAX;
+  for (const auto& [stream, stamp] : mReadUpTo) {
+    if (stream >= static_cast<int>(mInput->nb_streams)) return;  // it is another film by now
+    from = std::min(from, av_rescale_q(stamp, mInput->streams[stream]->time_base, kMicros));
+  }
+  mRepeats = true;
+  // When that fails, it reads up to there from the beginning.
+  ZudSeekFrame(mInput.get(), -1, from, AVSEEK_FLAG_BACKWARD);
 }
 
 // To the next slice, or to the current one again when that isn't open.

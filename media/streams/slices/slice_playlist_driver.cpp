@@ -2,6 +2,8 @@
 
 #include "media/streams/slices/slice_playlist_driver.h"
 
+#include <algorithm>
+#include <string_view>
 #include <utility>
 
 #include "common/osal/log_text.h"
@@ -107,6 +109,7 @@ int SlicePlaylistDriver::OpenCurrent() {
   mList.Learn(mCurrent, FirstStamp(*input), input->duration);
   DumpFFMpegFileInfo(input.get());
   mInput = std::move(input);
+  if (OnlyFile()) mListedSize = avio_size(mInput->pb);
   mStreams.Enter();
   mInsertionPending = true;
   return 0;
@@ -169,6 +172,9 @@ int SlicePlaylistDriver::Seek(int stream, int64_t timestamp, int flags) {
   mSeekFlags = flags;
   mInsertionPending = true;
   if (flags & AVSEEK_FLAG_BYTE) return AVERROR(ENOSYS);
+  mReadUpTo.clear();
+  mRepeats = false;
+  if (ListsPieces() && avio_size(mInput->pb) > mListedSize) ListPiecesAnew();
   if (OnlyFile()) mList.Learn(0, Current().firstStamp, mParent.duration);
   const AVStream& sought = *mParent.streams[stream];
   const int64_t target =
@@ -196,6 +202,30 @@ int SlicePlaylistDriver::Seek(int stream, int64_t timestamp, int flags) {
 
 const AVFormatContext* SlicePlaylistDriver::OnlyFile() const {
   return mInput && mList.slices.size() == 1 ? FileOnDisk(*mInput) : nullptr;
+}
+
+// FFmpeg lists the pieces of an MP4 when it opens it, and never meets those that come later. They
+// hold more packets than the file's head tells of.
+bool SlicePlaylistDriver::ListsPieces() const {
+  return OnlyFile() && std::string_view(mInput->iformat->name).starts_with("mov") &&
+         std::ranges::any_of(StreamsOf(*mInput), [](const AVStream* stream) {
+           return avformat_index_get_entries_count(stream) > stream->nb_frames;
+         });
+}
+
+// False while it ends in half a piece that can't be opened, or after an interrupt.
+bool SlicePlaylistDriver::ListPiecesAnew() {
+  const int64_t size = avio_size(mInput->pb);
+  FormatContextPtr input;
+  const int error = OpenSliceInput(mParent, Current().url, mCurrent, &input);
+  mExtra.network_io_error = 0;
+  if (IsInterrupted(mParent.interrupt_callback)) return false;
+  mListedSize = size;
+  if (error) return false;
+  std::swap(mInput, input);
+  if (!mFirstOpened) mFirstOpened = std::move(input);
+  mStreams.Enter();
+  return true;
 }
 
 int SlicePlaylistDriver::EnterForSeek(size_t index) {

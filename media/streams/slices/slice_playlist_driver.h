@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "media/streams/input/input_driver.h"
 #include "media/streams/input/media_input.h"
 #include "media/streams/slices/slice_list.h"
@@ -54,9 +56,14 @@ class SlicePlaylistDriver : public InputDriver {
   int FollowRtmpe(const AVPacket& packet, const AVStream& stream);
   int HandOut(AVPacket& packet, const AVStream& stream);
   int InsertParameterSets(AVPacket& packet, const AVStream& stream);
+  bool IsRepeated(const AVPacket& packet);
+  int AwaitPieces();
+  void GoOnInNewPieces();
   int SwitchSlice();
   int ReadFailure(int result);
 
+  bool ListsPieces() const;
+  bool ListPiecesAnew();
   int EnterForSeek(size_t index);
   int SeekInSlice(const AVStream& stream, int64_t offset, int flags);
 
@@ -72,6 +79,12 @@ class SlicePlaylistDriver : public InputDriver {
   bool mNeedReseek = false;  // an RTMPE slice has broken off
   int mNalLength = 0;        // 0: no parameter sets are inserted
   bool mInsertionPending = false;
+
+  // For an only file that is an MP4 in pieces, and may still be written.
+  int64_t mListedSize = 0;           // of the file, when its pieces were listed
+  FormatContextPtr mFirstOpened;     // once another took its place: it knows that the file grows
+  std::map<int, int64_t> mReadUpTo;  // the latest decoding time since a seek, by the file's stream
+  bool mRepeats = false;             // reads again what was handed out
 };
 
 }  // namespace streams
