@@ -127,10 +127,10 @@ TEST_F(RealSession, GoesOnExactlyWhereTheViewerSeeks) {
     const size_t told = heard.count(MEDIA_INFO_CURRENT_POSITION_UPDATE);
     ASSERT_TRUE(heard.await(MEDIA_INFO_CURRENT_POSITION_UPDATE, told + 2));
     EXPECT_GE(heard.all(MEDIA_INFO_CURRENT_POSITION_UPDATE)[told].ext1, targetMs);
+    const auto isThere = [&](auto& picture) { return std::abs(picture.timeMs - targetMs) < 5000; };
+    ASSERT_TRUE(waitUntil([&] { return isThere(viewing.pictures().back()); }));
     const auto pictures = viewing.pictures();
-    const auto first = std::find_if(pictures.begin() + before, pictures.end(), [&](auto& picture) {
-      return std::abs(picture.timeMs - pictures.back().timeMs) < 5000;
-    });
+    const auto first = std::find_if(pictures.begin() + before, pictures.end(), isThere);
     EXPECT_NEAR(first->timeMs, targetMs + 20, 25);
   }
 }
