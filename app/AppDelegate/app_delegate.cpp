@@ -27,6 +27,7 @@
 #include "app/ZlogExt/app_log/app_log.h"
 #include "app/kit/desktop.h"
 #include "common/osal/process_end.h"
+#include "sdk/http/http_client.h"
 #include "sdk/kit/file_text.h"
 #include "sdk/kit/plist.h"
 #include "sdk/kit/serial_queue.h"
@@ -46,6 +47,8 @@ constexpr char kSuccessorTitle[] = "另一个 Mirvo 要启动";
 constexpr char kSuccessorQuestion[] = "要结束当前的播放和下载吗？";
 constexpr auto kLongestQuitDelay = 3000ms;
 constexpr auto kLongestCleanUp = 3s;
+// For a service that is slow to take the place where the viewer has stopped.
+constexpr auto kPatienceWithService = 2s;
 // A start that has lasted this long was no part of a crash loop, however it ends.
 constexpr auto kProvenRun = 30s;
 
@@ -67,6 +70,14 @@ void onEndingSignals(QObject* context, std::function<void()> action) {
   if (hangUp.sa_handler != SIG_IGN) sigaction(SIGHUP, &handling, nullptr);
 }
 
+// While Qt and the local service are whole, and before the next start may read what this one
+// writes.
+void finishWriting() {
+  kit::finishTasks();
+  http::finishChanges(kPatienceWithService);
+  CredentialStore::sharedInstance()->finishChanges();
+}
+
 QtMessageHandler usualHandler = nullptr;
 
 // The display may go before its programs at the end of a session. Qt says so on the main thread,
@@ -76,7 +87,7 @@ void endWithDisplay(QtMsgType type, const QMessageLogContext& context, const QSt
   usualHandler(type, context, text);
   if (!text.startsWith("The X11 connection broke")) return;
   NUVNotificationCenter::sharedInstance()->recordPlace();
-  kit::finishTasks();
+  finishWriting();
   EndProcess(EXIT_FAILURE);
 }
 
@@ -230,8 +241,6 @@ std::chrono::milliseconds AppDelegate::applicationShouldTerminate() {
 void AppDelegate::applicationWillTerminate() {
   // The pages must go before the web engine, which goes with the application object.
   NUVNotificationCenter::sharedInstance()->releaseManagers();
-  // While Qt is whole, and before the next start may read what this one writes.
-  kit::finishTasks();
-  CredentialStore::sharedInstance()->finishChanges();
+  finishWriting();
   AppLog::step(kClassName, "applicationWillTerminate:");
 }

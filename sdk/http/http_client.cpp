@@ -74,6 +74,10 @@ Operation send(Request request, Success success, Failure failure, Operation oper
   return operation;
 }
 
+void finishChanges(std::chrono::milliseconds limit) {
+  NetworkThread::instance().finishChanges(limit);
+}
+
 QString formEncoded(const QVariantMap& parameters) {
   QStringList pairs;
   for (auto it = parameters.begin(); it != parameters.end(); ++it) {

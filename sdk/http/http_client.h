@@ -43,6 +43,8 @@ struct Request {
   // In lower case. None: any.
   QStringList acceptedContentTypes = {};
   bool decodesJson = false;
+  // It changes what only the server keeps, so finishChanges() waits for it.
+  bool isChange = false;
   // The body goes into this file, which appears or is replaced only when it is whole.
   QString savedPath = {};
   // Of a body that is kept in memory.
@@ -107,6 +109,10 @@ class Operation {
 // One of the callbacks runs, once, unless the operation is cancelled; either may be empty. A status
 // outside 200 to 299 is a failure. Pass an operation to be able to cancel before the start.
 Operation send(Request request, Success success, Failure failure, Operation operation = {});
+
+// For the application's end, which drops what is still open: waits until all changes have been
+// answered, but no longer than the limit. Callbacks don't run meanwhile.
+void finishChanges(std::chrono::milliseconds limit);
 
 // "a=1&b=x%20y" in the order of the keys. Lists become "a[]=", maps "a[key]=".
 QString formEncoded(const QVariantMap& parameters);

@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <QElapsedTimer>
 #include <QTest>
 
+#include <atomic>
 #include <thread>
 
 #include "common/osal/whole_file.h"
@@ -186,6 +188,25 @@ TEST_F(HttpClient, StaysSilentAfterCancelAndLetsGoOfItsCallbacks) {
   ASSERT_TRUE(QTest::qWaitFor([&] { return !server.requests().empty(); }, 30'000));
   operation.cancel();
   EXPECT_TRUE(QTest::qWaitFor([&] { return held.use_count() == 1; }, 30'000));
+}
+
+TEST_F(HttpClient, WaitsAtTheEndForChangesOnlyAndNotForLong) {
+  std::atomic<bool> isKept = false;
+  server.serve("/change", [&](const support::HttpRequest&) {
+    std::this_thread::sleep_for(100ms);
+    isKept = true;
+    return HttpReply{};
+  });
+  server.serve("/slow", {.delay = 60s});
+  QElapsedTimer span;
+  span.start();
+  http::send({.url = url("/slow")}, {}, {});
+  http::send({.url = url("/change"), .isChange = true}, {}, {});
+  http::finishChanges(30s);
+  EXPECT_TRUE(isKept);
+  http::send({.url = url("/slow"), .isChange = true}, {}, {});
+  http::finishChanges(10ms);
+  EXPECT_FALSE(span.hasExpired(25'000));
 }
 
 TEST_F(HttpClient, AnswersAllThreadsOnTheMainThread) {

@@ -27,7 +27,18 @@ NetworkThread::NetworkThread() {
   qAddPostRoutine([] { instance().stop(); });
 }
 
-void NetworkThread::start(std::unique_ptr<Transfer> transfer) { give(std::move(transfer)); }
+void NetworkThread::start(std::unique_ptr<Transfer> transfer) {
+  if (transfer->isChange()) {
+    const std::lock_guard lock(mLock);
+    ++mOpenChanges;
+  }
+  give(std::move(transfer));
+}
+
+void NetworkThread::finishChanges(std::chrono::milliseconds limit) {
+  std::unique_lock lock(mLock);
+  mChangeEnded.wait_for(lock, limit, [this] { return mOpenChanges == 0; });
+}
 
 bool NetworkThread::useJar(JarTask task) { return give(std::move(task)); }
 
@@ -101,6 +112,11 @@ void NetworkThread::close(CURL* handle, CURLcode result) {
 
 void NetworkThread::handBack(std::unique_ptr<Transfer> transfer, CURLcode result) {
   transfer->close(result);
+  if (transfer->isChange()) {
+    const std::lock_guard lock(mLock);
+    --mOpenChanges;
+    mChangeEnded.notify_all();
+  }
   kit::postToMain([finished = std::shared_ptr(std::move(transfer))] { finished->report(); });
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <condition_variable>
 #include <deque>
 #include <map>
 #include <mutex>
@@ -18,6 +19,7 @@ class NetworkThread {
   static NetworkThread& instance();
 
   void start(std::unique_ptr<Transfer> transfer);
+  void finishChanges(std::chrono::milliseconds limit);
   // Runs the task on the network thread, with a handle that shares the jar. False after the end.
   using JarTask = std::function<void(CURL* jar)>;
   bool useJar(JarTask task);
@@ -45,6 +47,8 @@ class NetworkThread {
   std::mutex mLock;
   std::deque<Order> mOrders;
   bool mStopping = false;
+  int mOpenChanges = 0;  // those that wait in the orders too
+  std::condition_variable mChangeEnded;
 
   std::thread mThread;
 };

@@ -18,6 +18,7 @@ class Transfer {
   // False when it has failed already.
   bool open(CURLSH* cookieJar);
   CURL* handle() const { return mCurl.get(); }
+  bool isChange() const { return mRequest.isChange; }
   // Why it must not go on, or CURLE_OK.
   CURLcode reasonToStop() const;
   // Judges the answer. The handle must have left the multi handle.

@@ -226,6 +226,8 @@ TEST_F(Clients, FailWithoutAnErrorForAnAnswerThatIsNoFilledDictionary) {
 TEST_F(Clients, TellThePlayLogWhoIsWatching) {
   const QVariantMap record{{"v", "X1"}, {"tp", 1}};
   api.openapiUsersPlaylogPush("7", "user", "a/b", record, ok, failed);
+  http::finishChanges(std::chrono::seconds(30));
+  EXPECT_EQ(server.requests().size(), 1u) << "a quit would lose the user's place";
   EXPECT_EQ(outcome(), "ok");
   EXPECT_THAT(latest().target, testing::ContainsRegex("stoken=a%252Fb&.*&sign=[0-9a-f]{32}$"));
   EXPECT_EQ(latest().headers["cookie"], "P_sck=a%2Fb");

@@ -44,6 +44,7 @@ class V3_Param_Helper {
   QString requestStr_unEncode(bool businessOnly);
 
   int type = kPost;
+  bool isChange = false;  // of what only the service keeps
   QString url;
   std::vector<V3_Param> params;
 

@@ -24,8 +24,10 @@ V3_Param_Helper playLogList() {
 }
 
 // With those of the fields that the record has.
-V3_Param_Helper recordList(const QVariant& record, std::initializer_list<const char*> fields) {
+V3_Param_Helper recordList(const QVariant& record, const QString& userType,
+                           std::initializer_list<const char*> fields) {
   V3_Param_Helper list = playLogList();
+  list.isChange = userType == kUser;  // A guest's history is on the disk.
   for (const char* field : fields) list.insertParams(field, MVHD_stringValueForKey(record, field));
   list.insertParams("os_ver", QString::fromStdString(SystemInfor::sysVersion()));
   list.insertParams("ver", QString::fromStdString(SystemInfor::appVersion()));
@@ -61,8 +63,9 @@ void MirvoOpenApi_V3::openapiUsersPlaylogPush(const QString& uid, const QString&
                                               const QString& stoken, const QVariant& dataInput,
                                               Success success, Failure failure) {
   if (!arePresent({uid, userType, stoken}) || !isDictionary(dataInput)) return;
-  V3_Param_Helper list = recordList(
-      dataInput, {"v", "po", "shid", "hd", "fid", "fob", "fpo", "lang", "cg", "showKind"});
+  V3_Param_Helper list =
+      recordList(dataInput, userType,
+                 {"v", "po", "shid", "hd", "fid", "fob", "fpo", "lang", "cg", "showKind"});
   list.insertParams("tp", presentText(MVHD_stringValueForKey(dataInput, "tp")));
   list.insertParams("hwclass", "1");
   insertOwner(list, userType, stoken, ZTDevice::ztdid());
@@ -75,7 +78,7 @@ void MirvoOpenApi_V3::openapiUsersPlaylogDele(const QString& uid, const QString&
                                               const QString& stoken, const QVariant& dataInput,
                                               Success success, Failure failure) {
   if (!arePresent({uid, userType, stoken}) || !isDictionary(dataInput)) return;
-  V3_Param_Helper list = recordList(dataInput, {"shid", "fid", "tp", "cg", "v"});
+  V3_Param_Helper list = recordList(dataInput, userType, {"shid", "fid", "tp", "cg", "v"});
   list.insertParams("stoken", openApiEscaped(stoken));
   if (userType == kGuest) list.insertParams("nlid", ZTDevice::ztdid());
   openapiV3PlaylistPulish(list, serviceUrl(services::kPlayLog, "/playlog/open/delete.json"), stoken,

@@ -10,7 +10,8 @@ http::Request openApiRequest(const V3_Param_Helper& list, const QString& query, 
           .headers = {{"User-Agent", MVConfiguration::sharedInstance()->httpRequestUserAgent}},
           .timeout = timeoutOf(timeout),
           .acceptedContentTypes = {"text/html", "text/plain", "application/json"},
-          .decodesJson = true};
+          .decodesJson = true,
+          .isChange = list.isChange};
 }
 
 bool isUsableAnswer(const QVariant& answer) {
