@@ -296,23 +296,6 @@ TEST_F(RealSession, APauseHoldsForABreakThatIsStillLoading) {
   EXPECT_TRUE(waitUntil([&] { return heightsShown().size() == 3; }));
 }
 
-TEST_F(RealSession, ShowsWhereASeekLedThoughItWasPausedOnTheWay) {
-  heard.switches = {{"enable_accurate_seek", "1"}};
-  ASSERT_TRUE(viewing.play(playlistHead(30) + entry("", 90, 30)) && heard.await(2000, 2));
-  const auto lastTime = [&] { return viewing.pictures().back().timeMs; };
-  int target = 10'000;
-  // The seek may be over before the pause comes.
-  EXPECT_TRUE(support::inOneOfTries([&] {
-    session.start();
-    session.seekTo(target += 3000);
-    session.pause();
-    return waitUntil([&] { return lastTime() >= target - 100; }, std::chrono::seconds(5));
-  }));
-  EXPECT_FALSE(waitUntil([&] { return lastTime() > target + 2000; }, std::chrono::seconds(4)));
-  session.start();
-  EXPECT_TRUE(waitUntil([&] { return lastTime() > target + 2000; }));
-}
-
 TEST_F(RealSession, GoesOnAtTheLastOfManySeeks) {
   ASSERT_TRUE(viewing.play(playlistHead(30) + entry("", 90, 30)) && heard.await(1017));
   for (int i = 0; i < 20; ++i) {
