@@ -127,6 +127,10 @@ TEST_F(RealSession, GoesOnExactlyWhereTheViewerSeeks) {
     const size_t told = heard.count(MEDIA_INFO_CURRENT_POSITION_UPDATE);
     ASSERT_TRUE(heard.await(MEDIA_INFO_CURRENT_POSITION_UPDATE, told + 2));
     EXPECT_GE(heard.all(MEDIA_INFO_CURRENT_POSITION_UPDATE)[told].ext1, targetMs);
+    ASSERT_TRUE(waitUntil([&] {
+      const auto shown = viewing.pictures();
+      return shown.size() > before && std::abs(shown.back().timeMs - targetMs) < 5000;
+    }));
     const auto pictures = viewing.pictures();
     const auto first = std::find_if(pictures.begin() + before, pictures.end(), [&](auto& picture) {
       return std::abs(picture.timeMs - pictures.back().timeMs) < 5000;
