@@ -68,6 +68,8 @@ void PlayerManager::seekPlayer(int seconds) {
     castPlayer()->seekToTime(seconds);
   } else if (mPlayer) {
     mPlayer->seekToTime(seconds);
+    // The first time may stay away for long, and the place would be forgotten.
+    if (mPlayer->playBackState() != kPlaybackStateStoped) mPlay.hasTime = true;
     // A seek beyond the trial may have ended the play.
     if (mPlayer && mPlayer->isPausing()) mPlayer->play();
   }

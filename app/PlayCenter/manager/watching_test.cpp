@@ -593,6 +593,16 @@ TEST_F(Watching, AnArrowKeyJustBeforeAPauseDoesNotEndIt) {
   EXPECT_FALSE(QTest::qWaitFor([&] { return !manager.player()->isPausing(); }, 1000));
 }
 
+TEST_F(Watching, APlaceThatIsSoughtAsSoonAsTheFilmBeginsIsRemembered) {
+  manager.openNetFile({{"vid", kPlainFilm}});
+  ASSERT_TRUE(eventually([&] { return bar->playState() == PlayState::Playing; }));
+  bar->progressSeekToDouble(0.5);
+  manager.pausePlayer();
+  const auto record = PlayRecordManage::sharedInstance()->playlogItemWithVid(kPlainFilm);
+  ASSERT_TRUE(record);
+  EXPECT_EQ(record->point, bar->currentTime());
+}
+
 TEST_F(Watching, AFileThatIsRetriedGoesOnWhereItStood) {
   manager.openLocal({{"filepath", support::mediaFile({.seconds = 30}).c_str()}, {"point", 15'000}});
   ASSERT_TRUE(plays());

@@ -119,7 +119,7 @@ std::optional<BufferState> MirvoPlayer::bufferState() {
 }
 
 void MirvoPlayer::sendAudioMute() {
-  setParameter(KEY_PARAMETER_AUDIO_MUTE, makeParam(mSettings.mAudioMute));
+  setParameter(KEY_PARAMETER_AUDIO_MUTE, makeParam(mSettings.mAudioMute || mSeek.mPausesAtPicture));
 }
 
 void MirvoPlayer::postVideoSize() {

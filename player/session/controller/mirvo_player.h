@@ -340,6 +340,7 @@ class MirvoPlayer : public corvaplayer::OnPreparedListener,
   bool canShow(int id);
   bool startFollowingItem(int id);
   int startBehindItem(int id);
+  bool outlastsSoughtPicture();
   int pauseShown();
   void onRealVideoStartAction(int id, int oldId, const Para& para);
   void promoteCachedMovie(int id);

@@ -43,6 +43,9 @@ class Session : public testing::Test {
     ASSERT_TRUE(heard->await(start, times));
     core->complete(core->idOf(name));
   }
+  bool isMuted(const std::string& name) {
+    return core->source(name).parameters[KEY_PARAMETER_AUDIO_MUTE].getInt32() != 0;
+  }
   bool positionsGoOn(const std::string& name) {
     core->moveTo(core->idOf(name), 1234);
     return heard->await(2000, heard->count(2000) + 1);
@@ -127,6 +130,33 @@ TEST_F(Session, MakesOnlyTheLastOfTheSeeksThatWaited) {
   EXPECT_THAT(core->source("movie").seeks, ElementsAre(1000, 3000));
   EXPECT_TRUE(positionsGoOn("movie"));
   EXPECT_EQ(heard->count(4), 1u);
+}
+
+TEST_F(Session, GoesOnUnheardToTheSoughtPictureWhenItIsPausedOnTheWay) {
+  play(kMovie);
+  session.seekTo(60'000);
+  session.pause();
+  session.setAudioMute(false);
+  EXPECT_TRUE(core->source("movie").playing);
+  EXPECT_TRUE(isMuted("movie"));
+  core->completeSeek(core->idOf("movie"));
+  core->report(core->idOf("movie"), TYPE_MSG_BEGIN_PLAYBACK);
+  ASSERT_TRUE(heard->await(4));
+  EXPECT_FALSE(core->source("movie").playing);
+  session.start();
+  EXPECT_FALSE(isMuted("movie"));
+}
+
+TEST_F(Session, PausesAtOnceDuringASeekThatCouldShowNothingOrEndTheFilm) {
+  open(kMovie);
+  ASSERT_TRUE(heard->await(1000));
+  session.seekTo(60'000);
+  session.pause();
+  EXPECT_FALSE(isMuted("movie")) << "before the first picture";
+  play(kMovie);
+  session.seekTo(rig::ScriptedCore::kDurationMs - 1000);
+  session.pause();
+  EXPECT_FALSE(core->source("movie").playing);
 }
 
 TEST_F(Session, ForcesPlayAndThenGivesUpALoadingThatNeverEnds) {

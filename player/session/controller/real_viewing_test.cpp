@@ -128,7 +128,10 @@ TEST_F(RealSession, GoesOnExactlyWhereTheViewerSeeks) {
     ASSERT_TRUE(heard.await(MEDIA_INFO_CURRENT_POSITION_UPDATE, told + 2));
     EXPECT_GE(heard.all(MEDIA_INFO_CURRENT_POSITION_UPDATE)[told].ext1, targetMs);
     const auto isThere = [&](auto& picture) { return std::abs(picture.timeMs - targetMs) < 5000; };
-    ASSERT_TRUE(waitUntil([&] { return isThere(viewing.pictures().back()); }));
+    ASSERT_TRUE(waitUntil([&] {
+      const auto shown = viewing.pictures();
+      return shown.size() > before && isThere(shown.back());
+    }));
     const auto pictures = viewing.pictures();
     const auto first = std::find_if(pictures.begin() + before, pictures.end(), isThere);
     EXPECT_NEAR(first->timeMs, targetMs + 20, 25);

@@ -41,10 +41,12 @@ int MirvoPlayer::setAudioVolume(float volume) {
 }
 
 int MirvoPlayer::setAudioMute(bool mute) {
-  return sendControl(__func__, KEY_PARAMETER_AUDIO_MUTE, makeParam(mute), [&] {
+  return control(__func__, [&] {
     logInfo("MirvoPlayer::setAudioMute, mute=%s, config.mute:%s", boolText(mute),
             boolText(mSettings.mAudioMute));
     mSettings.mAudioMute = mute;
+    sendAudioMute();
+    return 0;
   });
 }
 

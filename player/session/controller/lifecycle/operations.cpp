@@ -1,5 +1,7 @@
 // Preparing, starting and pausing.
 
+#include <algorithm>
+
 #include "player/session/controller/mirvo_player.h"
 #include "player/session/tuning/core_keys.h"
 #include "player/session/tuning/make_param.h"
@@ -67,11 +69,10 @@ int MirvoPlayer::start() {
     return 0;
   }
   mStart.mPausesAtFirstPicture = false;
+  mSeek.mPausesAtPicture = false;
+  sendAudioMute();
   startPlayer(mCurPlayerId);
-  if (mState == MIRVOPLAYER_STATE_SEEKING_PAUSED) {
-    mState = MIRVOPLAYER_STATE_SEEKING;
-    sendAudioMute();
-  }
+  if (mState == MIRVOPLAYER_STATE_SEEKING_PAUSED) mState = MIRVOPLAYER_STATE_SEEKING;
   if (mState == MIRVOPLAYER_STATE_PAUSED) mState = MIRVOPLAYER_STATE_PLAYING;
   if (mState == MIRVOPLAYER_STATE_PREPARING) mState = MIRVOPLAYER_STATE_STARTED;
   if (mState >= MIRVOPLAYER_STATE_PLAYING)
@@ -90,14 +91,23 @@ int MirvoPlayer::pause() {
   logInfo("MirvoPlayer::pause enter, state:%d", mState);
   if (lacksCore(__func__)) return 0;
   if (mState == MIRVOPLAYER_STATE_PAUSED || mState == MIRVOPLAYER_STATE_SEEKING_PAUSED) return 0;
-  if (mState == MIRVOPLAYER_STATE_SEEKING) {
-    // The player goes on unheard until it shows where the seek has led.
+  if (mState == MIRVOPLAYER_STATE_SEEKING && outlastsSoughtPicture()) {
     mState = MIRVOPLAYER_STATE_SEEKING_PAUSED;
-    return setParameter(KEY_PARAMETER_AUDIO_MUTE, makeParam(true));
+    mSeek.mPausesAtPicture = true;
+    sendAudioMute();
+    return 0;
   }
   const int result = pauseShown();
   logInfo("MirvoPlayer::pause exit, state %d", mState);
   return result;
+}
+
+// Otherwise the film could end, though it is paused.
+bool MirvoPlayer::outlastsSoughtPicture() {
+  int64_t duration = 0;
+  if (mStart.mRealVideoStartTime > 0) mCorvaPlayer->getDuration(&duration);
+  const int target = std::max(mSeek.mSeekToPosition, mSeek.mCachedSeekPosition);
+  return duration - target > kSoughtPictureLimitMs;
 }
 
 int MirvoPlayer::pauseShown() {

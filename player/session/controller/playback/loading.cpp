@@ -18,7 +18,6 @@ constexpr int64_t kCheckPeriodUs = 500'000;
 constexpr int64_t kLongLoadingUs = 10'000'000;
 constexpr int64_t kAdLoadingLimitUs = 8'000'000;
 constexpr int64_t kLoadingLimitUs = 69'000'000;
-constexpr int64_t kSoughtPictureLimitMs = 3000;  // at the end of a film there may be none
 constexpr int kTargetBufferStep = 10;
 constexpr int kMaxTargetBuffer = 360;
 constexpr int kBytesPerKilobit = 125;
@@ -100,7 +99,7 @@ void MirvoPlayer::buffering_end(int id) {
   post(MEDIA_INFO_BUFFERING_END, mLoading.mBufferingStartExtra, -1, report.str());
   mLoading.mIsLoading = false;
   if (!isSeeking()) return pcdnCommand("stag-stop", mReports.mCdnUrlInfo);
-  if (mState == MIRVOPLAYER_STATE_SEEKING_PAUSED) {
+  if (mSeek.mPausesAtPicture) {
     mSeek.statistics.mSeekCompleteTime = SteadyMs();
     return;  // the picture is still to come
   }
@@ -254,7 +253,7 @@ void MirvoPlayer::completeOverdueSeek(int id, int64_t now) {
   if (waited < mSettings.mSeekCompleteCheckInterval || mLoading.mIsLoading) return;
   if (const auto stall = std::exchange(mSeek.mStall, std::nullopt))
     return buffering_start(*stall, nullptr);
-  if (mState == MIRVOPLAYER_STATE_SEEKING_PAUSED && waited < kSoughtPictureLimitMs) return;
+  if (mSeek.mPausesAtPicture && waited < kSoughtPictureLimitMs) return;
   logInfo("MirvoPlayer::onLoadingCheckEvent send seek complete msg, seek state:%d",
           mSeek.mSeekState);
   handleEvent({id, kOnSeekComplete});

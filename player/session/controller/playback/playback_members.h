@@ -38,12 +38,17 @@ struct SeekStatistics {
   int64_t mSeekCompleteTime = 0;
 };
 
+// A seek may bring no picture, as at the end of a film.
+constexpr int64_t kSoughtPictureLimitMs = 3000;
+
 // Targets are ms, -1 for none.
 struct SeekMembers {
   int mSeekState = kSeekNone;
   int mSeekToPosition = -1;
   int mCachedSeekPosition = -1;  // follows the seek that runs
   int mSeekWhenPrepared = -1;    // asked for during the first slice, or an exact start
+  // Paused meanwhile: the player goes on unheard until it shows where the seek has led.
+  bool mPausesAtPicture = false;
   // The core's report that the seek waits for data. Most are over before a viewer would notice.
   std::optional<Para> mStall{};
   SeekStatistics statistics;

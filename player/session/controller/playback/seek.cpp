@@ -74,7 +74,7 @@ void MirvoPlayer::onSeekComplete(CorvaPlayer*, int32_t id) {
   const bool ofSwitch = id == mSwitchPlayItem.playerid && mSwitch.mSwitchState > kSwitchPreparing;
   if (ofSwitch || id == mSnapshotId) return handleEvent({id, kOnSeekComplete});
   if (checkCacheSeek() || mSeek.mSeekState != kSeekIssued) return;
-  if (mState == MIRVOPLAYER_STATE_SEEKING && mSeek.statistics.seekInBuffer == 1 &&
+  if (isSeeking() && !mSeek.mPausesAtPicture && mSeek.statistics.seekInBuffer == 1 &&
       mSeek.statistics.awaitsData != 1) {
     logInfo("send seek complete msg when seek in buffer.");
     return handleEvent({id, kOnSeekComplete});
@@ -102,15 +102,12 @@ void MirvoPlayer::onSeekCompleteAction(int id) {
   logInfo("MirvoPlayer::onSeekCompleteAction accurate seek, id(%d), curid(%d)", id, mMovieId);
   if (checkCacheSeek()) return;
   // The picture of the seek before may come late.
-  if (mState == MIRVOPLAYER_STATE_SEEKING_PAUSED && mSeek.mSeekState == kSeekIssued) return;
+  if (mSeek.mPausesAtPicture && mSeek.mSeekState == kSeekIssued) return;
   setSeekState(kSeekNone);
   mSeek.mSeekToPosition = -1;
-  const bool pauses = mState == MIRVOPLAYER_STATE_SEEKING_PAUSED;
-  if (isSeeking()) mState = MIRVOPLAYER_STATE_PLAYING;
-  if (pauses) {
-    pauseShown();
-    sendAudioMute();
-  }
+  if (mState == MIRVOPLAYER_STATE_SEEKING_PAUSED) mState = MIRVOPLAYER_STATE_PAUSED;
+  if (mState == MIRVOPLAYER_STATE_SEEKING) mState = MIRVOPLAYER_STATE_PLAYING;
+  if (std::exchange(mSeek.mPausesAtPicture, false)) pauseShown();
   post(MEDIA_SEEK_COMPLETE, -1, -1, takeSeekStatistics(""));
   logInfo("sending seek complete msg done.");
 }
