@@ -87,10 +87,18 @@ int BarrageRenderer::spritesNumberWithName(const QString& name) const {
 
 void BarrageRenderer::update() {
   if (!mCanvas) return stop();
+  followCanvas();
   mDispatcher->dispatchSprites();
   // One rectangle is cheaper to repaint than the ragged region of many moves.
   if (!mPausedTime && mDispatcher->activeSprites().size() >= kCrowd) mCanvas->update();
   for (const auto& sprite : mDispatcher->activeSprites()) sprite->updateWithTime(mTime);
+}
+
+void BarrageRenderer::followCanvas() {
+  QList<BarrageWalkSprite*> walking;
+  for (const auto& sprite : mDispatcher->activeSprites())
+    if (auto* walk = dynamic_cast<BarrageWalkSprite*>(sprite.get())) walking.append(walk);
+  if (!mCanvas->size().isEmpty()) BarrageWalkSprite::bringInto(mCanvas->rect(), walking, mTime);
 }
 
 void BarrageRenderer::convertDelayTime(BarrageDescriptor& descriptor) const {

@@ -55,6 +55,7 @@ class BarrageRenderer : public QObject, public BarrageDispatcherDelegate {
  private:
   void initClock();
   void update();
+  void followCanvas();
   void convertDelayTime(BarrageDescriptor& descriptor) const;
   void recordDescriptor(const BarrageDescriptor& descriptor);
   qsizetype viewIndexOfSprite(const BarrageSprite& sprite) const;
