@@ -1,5 +1,7 @@
 #include "app/PlayCenter/barrage_engine/barrage_renderer.h"
 
+#include <utility>
+
 #include "app/ComponentCenter/controls/view_additions.h"
 
 namespace {
@@ -95,10 +97,12 @@ void BarrageRenderer::update() {
 }
 
 void BarrageRenderer::followCanvas() {
+  const QSize size = mCanvas->size();
+  if (size.isEmpty() || std::exchange(mFollowedSize, size) == size) return;
   QList<BarrageWalkSprite*> walking;
   for (const auto& sprite : mDispatcher->activeSprites())
     if (auto* walk = dynamic_cast<BarrageWalkSprite*>(sprite.get())) walking.append(walk);
-  if (!mCanvas->size().isEmpty()) BarrageWalkSprite::bringInto(mCanvas->rect(), walking, mTime);
+  BarrageWalkSprite::bringInto(mCanvas->rect(), walking, mTime);
 }
 
 void BarrageRenderer::convertDelayTime(BarrageDescriptor& descriptor) const {
