@@ -1,5 +1,7 @@
 #include "app/PlayCenter/barrage_engine/barrage_renderer.h"
 
+#include <utility>
+
 #include "app/ComponentCenter/controls/view_additions.h"
 
 namespace {
@@ -87,10 +89,20 @@ int BarrageRenderer::spritesNumberWithName(const QString& name) const {
 
 void BarrageRenderer::update() {
   if (!mCanvas) return stop();
+  followCanvas();
   mDispatcher->dispatchSprites();
   // One rectangle is cheaper to repaint than the ragged region of many moves.
   if (!mPausedTime && mDispatcher->activeSprites().size() >= kCrowd) mCanvas->update();
   for (const auto& sprite : mDispatcher->activeSprites()) sprite->updateWithTime(mTime);
+}
+
+void BarrageRenderer::followCanvas() {
+  const QSize size = mCanvas->size();
+  if (size.isEmpty() || std::exchange(mFollowedSize, size) == size) return;
+  QList<BarrageWalkSprite*> walking;
+  for (const auto& sprite : mDispatcher->activeSprites())
+    if (auto* walk = dynamic_cast<BarrageWalkSprite*>(sprite.get())) walking.append(walk);
+  BarrageWalkSprite::bringInto(mCanvas->rect(), walking, mTime);
 }
 
 void BarrageRenderer::convertDelayTime(BarrageDescriptor& descriptor) const {

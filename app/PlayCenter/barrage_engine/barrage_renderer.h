@@ -55,6 +55,7 @@ class BarrageRenderer : public QObject, public BarrageDispatcherDelegate {
  private:
   void initClock();
   void update();
+  void followCanvas();
   void convertDelayTime(BarrageDescriptor& descriptor) const;
   void recordDescriptor(const BarrageDescriptor& descriptor);
   qsizetype viewIndexOfSprite(const BarrageSprite& sprite) const;
@@ -71,6 +72,7 @@ class BarrageRenderer : public QObject, public BarrageDispatcherDelegate {
   QList<BarrageDescriptor> mPreloaded;
   QList<BarrageDescriptor> mRecords;
   double mTime = 0;
+  QSize mFollowedSize;  // of the canvas, when the comments were last fitted into it
   std::optional<BarrageInstant> mStartTime;    // while started
   std::optional<BarrageInstant> mPausedTime;   // while paused
   BarrageInstant::duration mPausedDuration{};  // of the pauses that have ended

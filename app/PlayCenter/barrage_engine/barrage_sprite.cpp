@@ -120,13 +120,46 @@ double BarrageWalkSprite::laneOffset(const QSizeF& canvas, const BarrageSprites&
 }
 
 QPointF BarrageWalkSprite::originInBounds(const QRectF& bounds, const BarrageSprites& sprites) {
-  const QRectF canvas(alongX(bounds.topLeft()), alongX(bounds.size()));
-  const double lane = canvas.top() + laneOffset(canvas.size(), sprites);
-  const QPointF before = alongX(QPointF(canvas.left() - alongX(size()).width(), lane));
-  const QPointF behind = alongX(QPointF(canvas.right(), lane));
+  walkThrough(bounds, alongX(bounds.topLeft()).y() + laneOffset(alongX(bounds.size()), sprites));
+  return origin;
+}
+
+void BarrageWalkSprite::walkThrough(const QRectF& bounds, double lane) {
+  const QPointF before =
+      alongX(QPointF(alongX(bounds.topLeft()).x() - alongX(size()).width(), lane));
+  const QPointF behind = alongX(QPointF(alongX(bounds.bottomRight()).x(), lane));
   const bool forwards = direction == kLeftToRight || direction == kDownwards;
+  mCanvasWidth = alongX(bounds.size()).width();
+  origin = forwards ? before : behind;
   mDestination = forwards ? behind : before;
-  return forwards ? before : behind;
+}
+
+// How much faster new ones of its length are there: the time to cross goes with the canvas's width.
+double BarrageWalkSprite::hasteIn(const QRectF& bounds) const {
+  const double length = alongX(size()).width();
+  return (1 + length / alongX(bounds.size()).width()) / (1 + length / mCanvasWidth);
+}
+
+double BarrageWalkSprite::lossIn(const QRectF& bounds) const {
+  return mCanvasWidth - alongX(bounds.size()).width();
+}
+
+void BarrageWalkSprite::bringInto(const QRectF& canvas, const QList<BarrageWalkSprite*>& sprites,
+                                  double time) {
+  double loss = 0;
+  double haste = 1;  // One for all, or they would meet.
+  for (const BarrageWalkSprite* sprite : sprites) {
+    loss = std::max(loss, sprite->lossIn(canvas));
+    haste = std::max(haste, sprite->hasteIn(canvas));
+  }
+  if (loss <= 0) return;
+  for (BarrageWalkSprite* sprite : sprites) {
+    const double walked = std::abs(sprite->alongX(sprite->position() - sprite->origin).x());
+    sprite->speed *= haste;
+    sprite->timestamp = time - (walked + loss - sprite->lossIn(canvas)) / sprite->speed;
+    sprite->walkThrough(canvas, sprite->alongX(sprite->origin).y());
+    sprite->updateWithTime(time);
+  }
 }
 
 void BarrageFloatSprite::updateWithTime(double time) {

@@ -84,6 +84,10 @@ class BarrageWalkSprite : public BarrageSprite {
   bool validWithTime(double) const override { return estimateActiveTime() > 0; }
   double estimateActiveTime() const;
   QPointF destination() const { return mDestination; }
+  // Once the canvas has become narrower than one's way, all move up by the difference. Those still
+  // outside would enter among the new ones.
+  static void bringInto(const QRectF& canvas, const QList<BarrageWalkSprite*>& sprites,
+                        double time);
 
   unsigned direction = kRightToLeft;
   double speed = 30;  // points a second
@@ -98,8 +102,13 @@ class BarrageWalkSprite : public BarrageSprite {
     return direction == kDownwards || direction == kUpwards ? pair.transposed() : pair;
   }
   double laneOffset(const QSizeF& canvas, const BarrageSprites& sprites) const;
+  // Sets both ends of its way.
+  void walkThrough(const QRectF& bounds, double lane);
+  double hasteIn(const QRectF& bounds) const;
+  double lossIn(const QRectF& bounds) const;
 
   QPointF mDestination;
+  double mCanvasWidth = 0;  // that it crosses; the height for vertical walks
 };
 
 // Stands in the middle of the first free row, for a while.

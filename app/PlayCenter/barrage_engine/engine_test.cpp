@@ -126,6 +126,32 @@ TEST_F(Renderer, ShowsWhatIsDueAndAgainWhenTheTimeGoesBack) {
   EXPECT_TRUE(renderer.view()->children().isEmpty());
 }
 
+TEST_F(Renderer, KeepsCommentsApartWhenTheCanvasShrinks) {
+  renderer.view()->resize(1920, 180);
+  renderer.start();
+  renderer.setSpeed(1e6);
+  showingAt(0);
+  renderer.setSpeed(1e-6);  // From here on they stand where they are put.
+  const auto walked = [&](double distance, double speed) {
+    return BarrageDescriptor{"BarrageWalkSprite",
+                             {{"delay", 0.05},
+                              {"speed", speed},
+                              {"timestamp", renderer.time() - distance / speed},
+                              {"mandatorySize", QSizeF(400, 29)}}};
+  };
+  renderer.load({walked(1000, 200), walked(500, 200)});
+  ASSERT_EQ(showingAt(0.1), 2);
+  renderer.view()->resize(960, 180);
+  renderer.receive(walked(0, 50));
+  ASSERT_EQ(showingAt(0.2), 3);
+
+  QList<QRect> frames;
+  for (const QWidget* view : renderer.view()->findChildren<QWidget*>()) frames << view->geometry();
+  EXPECT_EQ(frames[0].x(), -40);
+  EXPECT_EQ(frames[1].x(), 460);
+  EXPECT_FALSE(frames[2].intersects(frames[0]) || frames[2].intersects(frames[1]));
+}
+
 TEST_F(Renderer, OutlivesTheWindowThatItsCanvasLayIn) {
   renderer.start();
   renderer.receive(after(1));
