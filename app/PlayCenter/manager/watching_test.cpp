@@ -627,37 +627,44 @@ TEST_F(Watching, ARecordingGrowsWhileItPlaysAndCanBeSoughtToItsPresentEnd) {
   }
 }
 
+// What has been heard. A film may play on for a moment after its test, and still tells it.
+struct Heard {
+  std::atomic<int64_t> us = 0;  // without silence
+  std::atomic<int> loudest = 0;
+};
+
+SoundListener noteIn(const std::shared_ptr<Heard>& heard) {
+  return [heard](std::span<const int16_t> samples, int32_t rate) {
+    if (!samples.empty()) heard->loudest = std::max<int>(heard->loudest, std::ranges::max(samples));
+    heard->us += (std::ssize(samples) - std::ranges::count(samples, 0)) * 500'000 / rate;
+  };
+}
+
 TEST_F(Watching, ASoundIsHeardFromItsFirstMomentOn) {
-  std::atomic<int64_t> heardUs = 0;
-  const WithoutSoundCard listener([&](std::span<const int16_t> samples, int32_t rate) {
-    heardUs += (std::ssize(samples) - std::ranges::count(samples, 0)) * 500'000 / rate;
-  });
+  const auto heard = std::make_shared<Heard>();
+  const WithoutSoundCard ear(noteIn(heard));
   const support::TempFolder folder;
   for (const int milliseconds : {20, 2000}) {
     const std::string sound = folder / (std::to_string(milliseconds) + ".wav");
     support::runShell("ffmpeg -v error -nostdin -f lavfi -i sine=r=48000:d=" +
                       std::to_string(milliseconds) + "ms " + sound);
-    heardUs = 0;
+    heard->us = 0;
     manager.openLocal({{"filepath", sound.c_str()}});
-    EXPECT_TRUE(eventually([&] { return heardUs > milliseconds * 900; })) << milliseconds;
+    EXPECT_TRUE(eventually([&] { return heard->us > milliseconds * 900; })) << milliseconds;
   }
 }
 
 TEST_F(Watching, AQuietViewerIsNotStartledByTheFirstMoment) {
-  std::atomic<int> loudest = 0;
-  std::atomic<int64_t> heard = 0;
-  const WithoutSoundCard listener([&](std::span<const int16_t> samples, int32_t) {
-    if (!samples.empty()) loudest = std::max<int>(loudest, std::ranges::max(samples));
-    heard += std::ssize(samples) - std::ranges::count(samples, 0);
-  });
+  const auto heard = std::make_shared<Heard>();
+  const WithoutSoundCard ear(noteIn(heard));
   const support::TempFolder folder;
   const std::string sound = folder / "loud.wav";
   support::runShell("ffmpeg -v error -nostdin -f lavfi -i 'aevalsrc=sin(880*PI*t):s=48000:d=2' " +
                     sound);
   manager.volumeChange(10);
   manager.openLocal({{"filepath", sound.c_str()}});
-  ASSERT_TRUE(eventually([&] { return heard > 48000; }));
-  EXPECT_LT(loudest, INT16_MAX / 5);
+  ASSERT_TRUE(eventually([&] { return heard->us > 500'000; }));
+  EXPECT_LT(heard->loudest, INT16_MAX / 5);
 }
 
 TEST_F(Watching, MusicShowsItsCoverAndTheFilmAfterItDoesNot) {
