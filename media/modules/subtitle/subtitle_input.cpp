@@ -101,7 +101,7 @@ int ReadWhole(streams::ByteStream& source, std::string* file) {
 int OpenReadable(const streams::OpenRequest& request, std::unique_ptr<streams::ByteStream>* bytes) {
   if (IsFileList(request.url)) {
     *bytes = streams::ByteStream::Create(
-        std::make_unique<TextContext>(request.url, streams::Origin::kLocal));
+        std::make_unique<TextContext>(request.url, streams::Origin::kOwnList));
     return *bytes ? 0 : AVERROR(ENOMEM);
   }
   if (const int error = streams::OpenByteStream(request, bytes)) return error;

@@ -56,7 +56,7 @@ class Opener {
   int init_input_ext(int32_t hint) {
     if (mExtra.bytes) return Probe(hint, nullptr);
     if (mContext->pb || NeedsNoFile()) return 0;
-    const OpenRequest request{mUrl, mContext->interrupt_callback, mOptions, Origin::kLocal,
+    const OpenRequest request{mUrl, mContext->interrupt_callback, mOptions, Origin::kProgram,
                               mPhaseCode};
     const int result =
         Timed(&mExtra.avioOpenTime, [&] { return OpenByteStream(request, &mExtra.bytes); });
