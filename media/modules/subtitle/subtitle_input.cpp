@@ -9,6 +9,7 @@ extern "C" {
 #include <optional>
 #include <span>
 
+#include "common/films/film_endings.h"
 #include "common/osal/ascii_text.h"
 #include "common/osal/zud_log.h"
 #include "media/modules/subtitle/subtitle_common.h"
@@ -164,6 +165,7 @@ int OpenSubtitleInput(const std::string& url, ZudGeneralConfig* config, FormatCo
   HlxFFmpegData* extra = ZudFormatContextGetExtra(input->get());
   extra->hlsStartIndexControl = 1;
   extra->subtitleInput = 1;
+  extra->isAlone = isSubtitle(url);  // a film may be a playlist, and have subtitles of its own
   // Before opening: the connection keeps the callback that it was made with.
   const bool live = ParserHeaders(config, kTag);
   const AVIOInterruptCB interrupt{live ? InterruptLive : InterruptFile,
