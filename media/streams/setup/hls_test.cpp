@@ -258,7 +258,8 @@ TEST_F(Hls, AListOnDiskPlaysFilesOfAnyNameAndAddresses) {
 TEST_F(Hls, AListOnDiskCanSendNoFileToAServer) {
   using namespace std::string_literals;
   const std::string head = write("head", ListOf({}, "#EXTINF:1,\n" + mServer.url("/"), ""));
-  const std::string joined = "concat:" + head + "|" + write("secret", "SECRET");
+  const std::string end = write("end", "\n#EXT-X-ENDLIST\n");
+  const std::string joined = "concat:" + head + "|" + write("secret", "SECRET") + "|" + end;
   for (const std::string& url :
        {joined, "crypto:" + joined, "crypto+" + joined, "subfile,,start,0,end,999,,:" + joined}) {
     const std::string master = "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\n" + url + "\n";
