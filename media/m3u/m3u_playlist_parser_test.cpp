@@ -227,6 +227,7 @@ TEST(PlaylistUrl, IsResolvedAgainstItsBase) {
       {"m3u8://h/a", "https://o/c.ts", "https://o/c.ts"},
       {"DS://h/a", "http://o/c.ts", ""},
       {kLocalContentSentinel, "/films/c.ts", "http://m.invalid/films/c.ts"},
+      {"http://m.invalid/Who?/l", "c.ts", "http://m.invalid/Who?/c.ts"},
       {"https://h/a", "http://m.invalid/films/c.ts", ""},
       {"http://h/a", "//M.invalid/films/c.ts", ""},
       {"https://h/a", "file:/films/c.ts", ""},
@@ -239,6 +240,7 @@ TEST(PlaylistUrl, IsResolvedAgainstItsBase) {
       {"http://h/a/l", "../../c.ts", "http://h/c.ts"},
       {"http://h", "c.ts?t=a:b", "http://h/c.ts?t=a:b"},
       {"http://h/a/l", "12:30.ts", "http://h/a/12:30.ts"},
+      {"http://h/a/l", "Film: 1.ts", "http://h/a/Film: 1.ts"},
       {"http://m.invalid.example/a", "/../../etc/passwd", ""},
   };
   for (const auto& c : cases) {

@@ -2,6 +2,7 @@
 
 #include <cctype>
 #include <cstdint>
+#include <filesystem>
 
 #include "common/osal/ascii_text.h"
 #include "common/osal/url_login.h"
@@ -23,14 +24,22 @@ bool isFromNetwork(std::string_view base) {
   return !rest.empty() && !rest.starts_with('/');
 }
 
+// "Film: 1.ts" has none.
 bool hasScheme(std::string_view url) {
   const size_t end = url.find_first_of(":/?#");
-  return end != url.npos && url[end] == ':' && std::isalpha(static_cast<uint8_t>(url.front()));
+  return end != url.npos && url[end] == ':' && std::isalpha(static_cast<uint8_t>(url.front())) &&
+         url.substr(0, end + 2).find(' ') == url.npos;
 }
 }  // namespace
 
 bool hasLocalContentSentinel(std::string_view url) {
   return StartsWithIgnoringCase(url, kLocalContentSentinel);
+}
+
+std::string localPathOf(std::string_view url) {
+  const std::string path(url.substr(kLocalContentSentinelLength));
+  std::error_code error;
+  return std::filesystem::is_other(path, error) ? "" : path;
 }
 
 std::string resolveUrl(std::string_view base, std::string_view reference) {
@@ -44,7 +53,7 @@ std::string resolveUrl(std::string_view base, std::string_view reference) {
   }
   if (reference.starts_with("//"))
     return WithLoginOf(base, std::string(base.substr(0, scheme + 1)).append(reference));
-  base = withoutQuery(base);
+  if (isFromNetwork(base)) base = withoutQuery(base);  // a folder may be called "Who?"
   if (reference.starts_with('?')) return std::string(base).append(reference);
 
   const std::string_view server = base.substr(0, base.find('/', scheme + 3));

@@ -17,6 +17,8 @@ constexpr size_t kLargestAddresses = 128 << 20;
 
 // Without regard to case.
 bool hasLocalContentSentinel(std::string_view url);
+// The file that such a URL names. Empty for a named pipe or a device, which might never end.
+std::string localPathOf(std::string_view url);
 
 // As a browser follows a link; the base may be a path too.
 std::string resolveUrl(std::string_view base, std::string_view reference);

@@ -12,7 +12,9 @@ extern "C" {
 #include "media/streams/input/media_input.h"
 
 QImage coverOf(const QString& path) {
-  AVFormatContext* opened = nullptr;
+  AVFormatContext* opened = ZudFormatContextAlloc();
+  if (!opened) return {};
+  ZudFormatContextGetExtra(opened)->isAlone = true;
   if (ZudFormatOpenInput(&opened, QFile::encodeName(path).constData(), nullptr, nullptr, nullptr) <
       0)
     return {};

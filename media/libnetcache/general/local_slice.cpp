@@ -15,8 +15,6 @@
 namespace {
 constexpr int32_t kToleratedFailures = 3;
 
-std::string PathOf(const std::string& url) { return url.substr(kLocalContentSentinelLength); }
-
 void ReadPieces(FILE* file, int64_t size, SlicePayload& payload) {
   std::array<uint8_t, 32768> piece;
   int64_t done = 0;
@@ -36,7 +34,7 @@ void ReadPieces(FILE* file, int64_t size, SlicePayload& payload) {
 
 int64_t readLocalUrl(const std::string& url, SlicePayload& payload,
                      const std::function<void()>& onAllocated) {
-  const std::string path = PathOf(url);
+  const std::string path = localPathOf(url);
   const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(path.c_str(), "rbe"), fclose);
   if (!file) {
     kSliceLog.log(LOG_INFO, "CMVGeneralLoadController::readLocalUrl() open failed [%s]",
@@ -62,7 +60,7 @@ int64_t readLocalUrl(const std::string& url, SlicePayload& payload,
 }
 
 std::vector<uint8_t> readLocalUrlAsStream(const std::string& url) {
-  const std::string path = PathOf(url);
+  const std::string path = localPathOf(url);
   std::ifstream file(path, std::ios::binary | std::ios::ate);
   if (!file) {
     kSliceLog.trace("readLocalUrl open local url fail(%d, %s)", 0, path.c_str());

@@ -9,6 +9,7 @@ extern "C" {
 #include <optional>
 #include <span>
 
+#include "common/films/film_endings.h"
 #include "common/osal/ascii_text.h"
 #include "common/osal/zud_log.h"
 #include "media/modules/subtitle/subtitle_common.h"
@@ -101,7 +102,7 @@ int ReadWhole(streams::ByteStream& source, std::string* file) {
 int OpenReadable(const streams::OpenRequest& request, std::unique_ptr<streams::ByteStream>* bytes) {
   if (IsFileList(request.url)) {
     *bytes = streams::ByteStream::Create(
-        std::make_unique<TextContext>(request.url, streams::Origin::kLocal));
+        std::make_unique<TextContext>(request.url, streams::Origin::kOwnList));
     return *bytes ? 0 : AVERROR(ENOMEM);
   }
   if (const int error = streams::OpenByteStream(request, bytes)) return error;
@@ -164,6 +165,7 @@ int OpenSubtitleInput(const std::string& url, ZudGeneralConfig* config, FormatCo
   HlxFFmpegData* extra = ZudFormatContextGetExtra(input->get());
   extra->hlsStartIndexControl = 1;
   extra->subtitleInput = 1;
+  extra->isAlone = isSubtitle(url);  // a film may be a playlist, and have subtitles of its own
   // Before opening: the connection keeps the callback that it was made with.
   const bool live = ParserHeaders(config, kTag);
   const AVIOInterruptCB interrupt{live ? InterruptLive : InterruptFile,

@@ -276,6 +276,16 @@ TEST_F(Subtitles, ThatCannotBeReadLeaveNothingBehind) {
   EXPECT_EQ(modules->FindModule(KIND_SOURCER, MEDIA_SUBTITLE), nullptr);
 }
 
+TEST_F(Subtitles, OfAFileNameNoOtherFiles) {
+  support::HttpServer server;
+  const std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:9\n#EXTINF:9,\n" + server.url("/a.ts");
+  const std::string wide = support::runShell("printf '" + list + "' | iconv -t UTF-16");
+  for (const std::string& text : {list, wide, "#PLSEXTM3U\n#EXTINF:9\n" + server.url("/a.ts\n")})
+    Play({File("a.srt", text)});
+  EXPECT_EQ(modules->FindModule(KIND_SOURCER, MEDIA_SUBTITLE), nullptr);
+  EXPECT_TRUE(server.requests().empty());
+}
+
 TEST_F(Subtitles, AreGivenUpWhenTheirServerDoesNotAnswer) {
   support::HttpServer server;
   server.serve("/a.srt", {.body = kSrt, .delay = std::chrono::seconds(15)});

@@ -69,7 +69,7 @@ int DsContext::ds_open(const OpenRequest& request) {
   }
   mSize = ds_doDataSourceGetSize(mSource.get());
   seeksByTime = streamed = ds_isStreamed(mSource.get());
-  origin = mSource->IsFromNetwork() ? Origin::kNetwork : Origin::kLocal;
+  origin = mSource->IsFromNetwork() ? Origin::kNetwork : Origin::kOwnList;
   av_log(nullptr, AV_LOG_DEBUG, "ds_open get effective url: %s",
          LogText(Option("location")).c_str());
   return 0;

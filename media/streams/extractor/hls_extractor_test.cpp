@@ -405,6 +405,15 @@ TEST_F(Extractor, TakesOverAPreloadedList) {
   HlsExtractor::closeAllPreloadContext();
 }
 
+TEST_F(Extractor, FindsWhatAListOnDiskNamesBesideIt) {
+  const std::string master = "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\ns.m3u8\n";
+  for (const std::string& path : {(mFolder / "s.m3u8").string(), write("master.m3u8", master)}) {
+    Player player(path);
+    ASSERT_TRUE(player.Open());
+    Shows(player.Read(), 0, 3);
+  }
+}
+
 TEST_F(Extractor, MayBeSoughtAndStoppedAtAnyMoment) {
   const std::string url = Film("012|012");
   std::minstd_rand random;

@@ -24,8 +24,11 @@ sp<Playlist> Parse(const char* base, const std::string& text) {
 }
 
 std::string LocalPath(const std::string& url) {
-  return hasLocalContentSentinel(url) ? url.substr(kLocalContentSentinelLength) : url;
+  return hasLocalContentSentinel(url) ? localPathOf(url) : url;
 }
+
+// With its folder, as a list on disk mostly names the files beside it.
+std::string LocalBase(const std::string& url) { return kLocalContentSentinel + LocalPath(url); }
 }  // namespace
 
 HlsExtractor::Fetched HlsExtractor::FetchWithRetries(const std::string& uri, Fetch kind,
@@ -73,7 +76,7 @@ HlsExtractor::Fetched HlsExtractor::fetchPlaylist(const std::string& uri, Fetch 
                 "HlsExtractor::fetch and parse local m3u8 data from %s failed! try read whole ",
                 LogText(uri).c_str());
     fetched.text = readLocalUrl(LocalPath(uri));
-    fetched.playlist = Parse(kLocalContentSentinel, fetched.text);
+    fetched.playlist = Parse(LocalBase(uri).c_str(), fetched.text);
   } else if (mTimes.firstPlaylistData == 0) {
     mTimes.firstPlaylistData = SteadyMs() - began;
   }
@@ -108,7 +111,7 @@ int32_t HlsExtractor::fetchDatasync(const std::string& url, Fetch kind, Fetched*
                   LogText(url).c_str());
       return HLS_PLAYLIST_NOT_OPENED;
     }
-    fetched->playlist = std::make_shared<Playlist>(kLocalContentSentinel);
+    fetched->playlist = std::make_shared<Playlist>(LocalBase(url).c_str());
     const auto read = [&](std::span<uint8_t> chunk) -> int32_t {
       const int32_t count = file.read(reinterpret_cast<char*>(chunk.data()), chunk.size()).gcount();
       if (file.eof())
@@ -173,6 +176,7 @@ int32_t HlsExtractor::ReadChunks(const std::function<int32_t(std::span<uint8_t>)
     } else {
       const int32_t result =
           TakeChunk({reinterpret_cast<char*>(chunk), size_t(count)}, remote, fetched);
+      if (result == HLS_NOT_FOR_US) return result;
       if (fetched->playlist->isVariantPlaylist() && result != HLS_PLAYLIST_MALFORMED) continue;
       if (result != M3U_NEED_MORE) return result;
       if (mayStart) TryPrePlay(*fetched->playlist, requested);
@@ -190,15 +194,20 @@ int32_t HlsExtractor::TakeChunk(std::string_view chunk, bool remote, Fetched* fe
   const int32_t result = playlist.parseLines(chunk.data(), chunk.size(), false);
   bool sound =
       (result == M3U_OK || result == M3U_NEED_MORE) && fetched->text.size() <= kLargestPlaylist;
+  bool isForUs = true;  // else the demuxer plays or refuses it
   AString uri;
-  for (size_t i = known; remote && sound && playlist.itemAt(i, &uri); ++i)
-    sound = IsPlainNetworkUrl(uri);
+  for (size_t i = known; sound && playlist.itemAt(i, &uri); ++i) {
+    const bool isNetworkUrl = IsPlainNetworkUrl(uri);
+    sound = !remote || isNetworkUrl;
+    isForUs &= isNetworkUrl || IsLocalUrl(uri);
+  }
   if (!sound) {
     ZudLogPrint(LOG_ERROR, kHlsTag, "playlist parselines failed. error_code(%d)",
                 HLS_PLAYLIST_MALFORMED);
     return HLS_PLAYLIST_MALFORMED;
   }
-  if (!playlist.isVariantPlaylist() && HoldsOtherThanFiles(playlist, known)) return HLS_NOT_FOR_US;
+  if (!isForUs || (!playlist.isVariantPlaylist() && HoldsOtherThanFiles(playlist, known)))
+    return HLS_NOT_FOR_US;
   if (result == M3U_OK)
     ZudLogPrint(LOG_DEBUG, kHlsTag, "%s, playlist parselines success!", "fetchDatasync");
   return result;

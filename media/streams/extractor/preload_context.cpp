@@ -33,7 +33,8 @@ int32_t Failed(const char* operation, int32_t result = ME_FAILED,
 }
 
 std::optional<HlsPreloadContext::Prepared> ReadPlaylist(const std::string& path, int64_t startMs) {
-  HlsPreloadContext::Prepared read{.playlist = std::make_shared<Playlist>(kLocalContentSentinel)};
+  const std::string base = kLocalContentSentinel + path;
+  HlsPreloadContext::Prepared read{.playlist = std::make_shared<Playlist>(base.c_str())};
   std::ifstream file(path, std::ios::binary);
   int32_t result = M3U_NEED_MORE;
   for (char block[4096]; result == M3U_NEED_MORE && file.read(block, sizeof block).gcount() > 0;) {

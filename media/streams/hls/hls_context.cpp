@@ -192,7 +192,7 @@ int HLSContext::OpenPlain(const Playlist& playlist, Segment& segment, const Dict
   if (enable_netcache != 0 && !segment.source && !HasLostServer() && IsNetworkMediaUrl(segment.url))
     RegisterSlice(playlist, segment);
   if (segment.source)
-    return OpenAt(segment.offset, segment.source->url, Origin::kLocal, options, opened);
+    return OpenAt(segment.offset, segment.source->url, Origin::kProgram, options, opened);
   return OpenAt(segment.offset, segment.url, playlist.origin, options, opened);
 }
 
@@ -243,7 +243,7 @@ int HLSContext::LoadKey(const std::string& url, Origin namedBy) {
   if (url == mKeyUrl) return 0;
   mKeyUrl.clear();
   std::unique_ptr<URLContext> source;
-  if (const int error = open_url(url, url.starts_with("data:") ? Origin::kLocal : namedBy,
+  if (const int error = open_url(url, url.starts_with("data:") ? Origin::kProgram : namedBy,
                                  OutlastingOptions(), &source))
     return error;
   for (std::span<uint8_t> rest = mKey; !rest.empty();) {

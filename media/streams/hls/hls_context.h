@@ -34,7 +34,7 @@ struct Playlist : MediaPlaylist {
 
   int index = 0;
   std::string url;
-  Origin namedBy = Origin::kLocal;
+  Origin namedBy = Origin::kProgram;
   Origin origin = Origin::kNetwork;  // of its own text
   int64_t lastLoadTime = 0;          // on the steady clock
   int64_t total_duration = 0;

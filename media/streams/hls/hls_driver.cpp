@@ -90,7 +90,7 @@ int HlsDriver::hls_read_header() {
   if (const int error = mContext->Parse(bytes, mOuter.url, &parsed)) return error;
   if (parsed.variants.empty()) {
     parsed.variants.push_back({.url = mOuter.url});
-    mContext->Adopt(AddInput(mOuter.url, Origin::kLocal).playlist, std::move(parsed.media),
+    mContext->Adopt(AddInput(mOuter.url, Origin::kProgram).playlist, std::move(parsed.media),
                     bytes.origin());
   } else if (const int error = LoadAlternatives(parsed, bytes.origin())) {
     return error;

@@ -50,6 +50,7 @@ struct HlxFFmpegData {
   int32_t subtitleInput = 0;
   bool isSlice = false;              // the opener is a slice playlist
   bool refusesFurtherFiles = false;  // the opener has set an io_open that is to stay
+  bool isAlone = false;              // it is no playlist, and names no other file
 
   // From the demuxers.
   int32_t lastOpenResult = 0;    // of a segment

@@ -26,6 +26,7 @@ int OpenFurther(AVFormatContext* context, AVIOContext** io, const char* url, int
                 AVDictionary** options) {
   const CThread::NoExit calledFromC;
   const HlxFFmpegData* const extra = ZudFormatContextGetExtra(context);
+  if (extra && extra->isAlone) return AVERROR(EPERM);
   const Origin origin = extra && extra->bytes ? extra->bytes->origin() : Origin::kNetwork;
   std::unique_ptr<ByteStream> bytes;
   const int result = OpenByteStream({url, context->interrupt_callback, options, origin}, &bytes);
@@ -56,7 +57,7 @@ class Opener {
   int init_input_ext(int32_t hint) {
     if (mExtra.bytes) return Probe(hint, nullptr);
     if (mContext->pb || NeedsNoFile()) return 0;
-    const OpenRequest request{mUrl, mContext->interrupt_callback, mOptions, Origin::kLocal,
+    const OpenRequest request{mUrl, mContext->interrupt_callback, mOptions, Origin::kProgram,
                               mPhaseCode};
     const int result =
         Timed(&mExtra.avioOpenTime, [&] { return OpenByteStream(request, &mExtra.bytes); });
@@ -96,8 +97,10 @@ class Opener {
     if (mFormat == WrapperFormat()) {
       if (const int error = mv_read_header(*mContext, mUrl, &mFormat)) return error;
     }
-    if (const InputDriverRow* const row = FindInputDriver(mFormat))
+    if (const InputDriverRow* const row = FindInputDriver(mFormat)) {
+      if (mExtra.isAlone) return AVERROR_INVALIDDATA;
       return Timed(&mExtra.readHeaderTime, [&] { return OpenDriver(*row); });
+    }
     ConfineStock();
     if (mFormat && mFormat->name == std::string_view("mpegts")) mExtra.bytes->RenumberTracks();
     return OpenStock();
@@ -115,7 +118,8 @@ class Opener {
   // Bytes of our own bring no limits on what the demuxer may open besides.
   void ConfineStock() {
     if (!mContext->protocol_whitelist)
-      mContext->protocol_whitelist = av_strdup(ProtocolWhitelist(mExtra.bytes->origin()));
+      mContext->protocol_whitelist =
+          av_strdup(mExtra.isAlone ? "" : ProtocolWhitelist(mExtra.bytes->origin()));
     if (mExtra.refusesFurtherFiles) return;
     mContext->io_open = OpenFurther;
     mContext->io_close2 = CloseFurther;

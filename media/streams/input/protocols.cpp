@@ -5,6 +5,7 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <filesystem>
 #include <mutex>
 #include <thread>
 
@@ -16,6 +17,7 @@ namespace streams {
 namespace {
 constexpr size_t kMostProtocols = 100;
 constexpr std::chrono::milliseconds kRetryPause{1};
+constexpr std::string_view kFileScheme = "file:";
 
 struct Registry {
   Registry() {
@@ -43,6 +45,28 @@ std::string_view SchemeOf(std::string_view url) {
       url.find_first_not_of("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789+-.");
   if (end == url.npos || url[end] != ':') return "file";
   return url.substr(0, std::min(end, url.find('+')));
+}
+
+// FFmpeg reads more than a path out of some names, such as "subfile,,start,1,end,9,,:film".
+bool IsPath(std::string_view url) {
+  return url.starts_with(kFileScheme) || url.find(':') >= url.find('/');
+}
+
+// A named pipe would keep its reader waiting, and some devices never end.
+bool IsPipeOrDevice(std::string_view path) {
+  if (path.starts_with(kFileScheme)) path.remove_prefix(kFileScheme.size());
+  std::error_code error;
+  return std::filesystem::is_other(path, error);
+}
+
+// Names what is allowed, as FFmpeg may learn further protocols that join or wrap others.
+bool MayName(Origin origin, std::string_view url) {
+  if (origin == Origin::kProgram) return true;
+  if (origin == Origin::kOwnList && url.starts_with("DS://")) return true;
+  url = WithoutCrypto(url);
+  if (IsNetworkMediaUrl(url)) return true;
+  if (origin == Origin::kNetwork || !IsPath(url)) return false;
+  return origin == Origin::kOwnList || !IsPipeOrDevice(url);
 }
 
 int Failed(const OpenRequest& request, PhaseCode phase, int error) {
@@ -102,7 +126,7 @@ const URLProtocol* FindProtocol(std::string_view url) {
 }
 
 const char* ProtocolWhitelist(Origin origin) {
-  if (origin == Origin::kLocal) return "file,crypto,data";
+  if (origin != Origin::kNetwork) return "file,crypto,data";
   return "http,https,httpproxy,tls,tcp,crypto,rtmp,rtmpe,rtmps,rtmpt,rtmpte,rtmpts,ffrtmphttp,"
          "ffrtmpcrypt";
 }
@@ -125,9 +149,8 @@ std::string_view WithoutCrypto(std::string_view url) {
 int ffurl_open_ext(const OpenRequest& request, std::unique_ptr<URLContext>* opened) {
   const URLProtocol* const protocol = FindProtocol(request.url);
   if (!protocol) return Failed(request, PHASE_NO_PROTOCOL, AVERROR_PROTOCOL_NOT_FOUND);
-  if (request.origin == Origin::kNetwork && !IsNetworkMediaUrl(WithoutCrypto(request.url))) {
-    av_log(nullptr, AV_LOG_ERROR, "A text from the network may not name %s\n",
-           LogText(request.url).c_str());
+  if (!MayName(request.origin, request.url)) {
+    av_log(nullptr, AV_LOG_ERROR, "A playlist may not name %s\n", LogText(request.url).c_str());
     return Failed(request, PHASE_PROTOCOL_CONTEXT, AVERROR(EPERM));
   }
   if (const int error = protocol->open(request, opened); error < 0) {

@@ -28,14 +28,19 @@ enum PhaseCode : int32_t {
   PHASE_READ_HEADER = 11017,
 };
 
-// Where bytes come from, and so how far the URLs in them are trusted.
-enum class Origin { kLocal, kNetwork };
+// Where a text comes from, and so what the URLs in it may lead to.
+enum class Origin {
+  kProgram,  // what the viewer or the program itself names: anything
+  kOwnList,  // a list that the program wrote: data sources, and what a local one may name
+  kLocal,    // a file on disk: plain files, HTTP and RTMP
+  kNetwork,  // HTTP and RTMP
+};
 
 struct OpenRequest {
   std::string url;
   AVIOInterruptCB interrupt{};
   AVDictionary** options = nullptr;  // those that the protocol knows are taken out
-  Origin origin = Origin::kLocal;    // of the text that named the URL
+  Origin origin = Origin::kProgram;  // of the text that named the URL
   int32_t* phaseCode = nullptr;      // gets a PhaseCode when opening fails
 };
 
@@ -90,7 +95,7 @@ const AVClass* ff_urlcontext_child_class_next(const AVClass* previous);
 const URLProtocol* FindProtocol(std::string_view url);
 // What FFmpeg may open by itself on behalf of bytes of this origin.
 const char* ProtocolWhitelist(Origin origin);
-// HTTP or RTMP in any of their forms: all that a text from the network may name.
+// HTTP or RTMP in any of their forms.
 bool IsNetworkMediaUrl(std::string_view url);
 // The URL behind a "crypto+" or "crypto:".
 std::string_view WithoutCrypto(std::string_view url);

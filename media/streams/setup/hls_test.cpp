@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include <thread>
 
 #include "media/streams/hls/hls_playlist.h"
@@ -238,6 +240,41 @@ TEST_F(Hls, EndsDamagedAndHostileListsWithoutReadingLocalFiles) {
     EXPECT_EQ(input.Read().size(), c.pictures) << c.text;
   }
   manager().DelDataSource(id);
+}
+
+TEST_F(Hls, AListOnDiskPlaysFilesOfAnyNameAndAddresses) {
+  make("-c copy -t 1 s.ts");
+  const std::string film = mFolder / "s.ts";
+  std::vector<std::string> urls{film, "file://" + film, mServer.url("/s.ts")};
+  for (const char* name :
+       {"a b.ts", "100%.ts", "a%20b.ts", "第1集.ts", "第2集: 山，水.ts", "Film: 1.ts"}) {
+    std::filesystem::copy(film, mFolder / name);
+    urls.emplace_back(name);
+  }
+  for (const std::string& url : urls)
+    EXPECT_EQ(TestInput(write("l.m3u8", ListOf({url}))).Read().size(), 25u) << url;
+}
+
+TEST_F(Hls, AListOnDiskCanSendNoFileToAServer) {
+  using namespace std::string_literals;
+  const std::string head = write("head", ListOf({}, "#EXTINF:1,\n" + mServer.url("/"), ""));
+  const std::string end = write("end", "\n#EXT-X-ENDLIST\n");
+  const std::string joined = "concat:" + head + "|" + write("secret", "SECRET") + "|" + end;
+  for (const std::string& url :
+       {joined, "crypto:" + joined, "crypto+" + joined, "subfile,,start,0,end,999,,:" + joined}) {
+    const std::string master = "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\n" + url + "\n";
+    for (const std::string& text : {master, "MV\x22\0\1"s + std::string(29, 'x') + master,
+                                    "#PLSEXTM3U\n#EXTINF:1\n" + url + "\n"}) {
+      EXPECT_LT(TestInput(write("film.mp4", text)).result, 0) << text;
+    }
+  }
+  EXPECT_TRUE(mServer.requests().empty());
+}
+
+TEST_F(Hls, AListOnDiskDoesNotWaitForANamedPipe) {
+  make("-c copy -t 1 s.ts");
+  ASSERT_EQ(mkfifo((mFolder / "pipe.ts").c_str(), 0600), 0);
+  EXPECT_EQ(TestInput(write("l.m3u8", ListOf({"pipe.ts", "s.ts"}))).Read().size(), 25u);
 }
 
 TEST_F(Hls, DoesNotAskForASegmentThatTheServerHasLost) {

@@ -234,8 +234,8 @@ int SlicePlaylistDriver::EnterForSeek(size_t index) {
   mInput.reset();
   mCurrent = index;
   av_log(&mParent, AV_LOG_DEBUG, "preload target datasource: %s", LogText(Current().url).c_str());
-  // A list from the network may not reach other players' sources.
-  if (mExtra.hlsBufferTime != 0 && mExtra.bytes->origin() == Origin::kLocal)
+  // A list from elsewhere may not reach other players' sources.
+  if (mExtra.hlsBufferTime != 0 && mExtra.bytes->origin() == Origin::kOwnList)
     ds_preloadSource(Current().url);
 
   int result = 0;
