@@ -169,6 +169,8 @@ int CModuleFFMpegQueueSourcer::TryOpen(int32_t* phaseError) {
 
   AVDictionary* options = nullptr;
   streams::LetOutlastOutages(&options);
+  // Of RTSP. The packets of a camera behind a router don't arrive otherwise.
+  av_dict_set(&options, "rtsp_flags", "prefer_tcp", 0);
   if (AString bytes; mOptions.findString("cache data bytes", &bytes))
     av_dict_set_int(&options, "databytes", LeadingInteger(bytes), 0);
   if (int32_t index = 0; mOptions.findInt32("hls_live_start_index", &index)) {
