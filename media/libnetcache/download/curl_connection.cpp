@@ -136,6 +136,7 @@ void CurlConnection::configure(const DLRequest& request, Options options, const 
   set(CURLOPT_FILETIME, 1L);
   set(CURLOPT_CONNECTTIMEOUT, mOptions.connectTimeoutSeconds);
   set(CURLOPT_IPRESOLVE, long{mOptions.ipv4Only ? CURL_IPRESOLVE_V4 : CURL_IPRESOLVE_WHATEVER});
+  set(CURLOPT_HTTPAUTH, long{CURLAUTH_BASIC | CURLAUTH_DIGEST});
   setTrust();
   set(CURLOPT_VERBOSE, long{mOptions.verbose});
   set(CURLOPT_SHARE, dl_cookie_jar());
