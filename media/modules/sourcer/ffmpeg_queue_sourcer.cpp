@@ -6,6 +6,7 @@ extern "C" {
 
 #include "common/osal/number_text.h"
 #include "common/osal/zud_log.h"
+#include "media/libnetcache/tools/mv_error.h"
 #include "media/modules/sourcer/hal_sourcer_ffmpeg_queue.h"
 #include "media/rezav/config/config.h"
 #include "media/rezav/utils/component_utils.h"
@@ -155,6 +156,8 @@ int32_t CModuleFFMpegQueueSourcer::OpenInput() {
     if (result >= 0) return ME_OK;
   } while (mLiveType > 0 && attempt < attempts);
 
+  // The network cache's name for it, by which the viewer is told.
+  if (result == AVERROR_HTTP_UNAUTHORIZED) result = mv_error_tag("H401");
   if (result == AVERROR(ENOENT)) ZudLogReport(LOG_ERROR, kTag, "file is not exist!");
   ZudLogReport(LOG_ERROR, kTag, "avformat_open_input failed, rval(%d), phase_error_code(%d)",
                result, phaseError);
