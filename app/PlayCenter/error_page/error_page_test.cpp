@@ -25,6 +25,7 @@ TEST(ErrorPage, TellsTheReasonAndOffersOnlyWhatCanHelp) {
       {2, -2003, 0, "", "您输入的密码错误，请重新输入密码", false, true},
       {2, 1006, 31404, "", "视频文件已损坏，建议重新缓存视频后播放", true, false},
       {2, 1006, 31503, "", "系统繁忙，请稍后重试", true, false},
+      {2, 1006, 30040, "", "服务器证书不可信，无法播放", true, false},
       {2, 7, 20408, "", "网络连接异常，请检查设置", true, false},
       {2, 7, 20450, "", "获取视频资源有误，建议您稍后再试", true, false},
   };

@@ -64,6 +64,7 @@ constexpr struct {
 
 // What keeps a server from sending a film. The play code alone would call it damaged.
 constexpr std::pair<int, const char*> kServerTexts[] = {
+    {30040, "服务器证书不可信，无法播放"},
     {31401, "服务器拒绝访问，请检查用户名和密码"},
     {31408, kBusy},
     {31502, kBusy},

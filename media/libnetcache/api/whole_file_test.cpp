@@ -13,6 +13,7 @@
 #include "media/libnetcache/tools/mvplog.h"
 #include "media/libnetcache/url/file_id.h"
 #include "media/libnetcache/url/mv_url.h"
+#include "tests/support/nginx.h"
 #include "tests/support/wait_until.h"
 
 namespace {
@@ -377,6 +378,14 @@ TEST_F(WholeFile, AnOpenerSoonHearsOfAServerThatNeverSendsAFilm) {
     EXPECT_EQ(Reader(serve("/f", c.reply)).error, c.error);
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 15s);
   }
+}
+
+TEST_F(WholeFile, AnOpenerHearsAtOnceThatTheServersCertificateIsntTrusted) {
+  const support::TempFolder folder;
+  const support::Nginx server(folder.path(), "127.0.0.1");
+  const auto begin = std::chrono::steady_clock::now();
+  EXPECT_EQ(Reader("https://127.0.0.1:" + server.tlsPort() + "/conf").error, MVERR_CERTIFICATE);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, 2s);
 }
 
 TEST_F(WholeFile, EndsWhereItsServerHasNoMoreOfIt) {
