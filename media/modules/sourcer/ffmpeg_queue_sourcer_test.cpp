@@ -340,6 +340,22 @@ TEST(FFmpegSourcer, EndsAFileThatIsCutOff) {
   EXPECT_NEAR(rig.TakeAll()[0].size(), 150, 40);
 }
 
+TEST(FFmpegSourcer, EndsAFilmOfWhichItsServerHasLessThanItSays) {
+  const size_t half = std::filesystem::file_size(Film("ts")) / 2;
+  support::HttpServer server;
+  server.serve("/film.ts", [=](const support::HttpRequest& request) {
+    const std::string range = request.header("range");  // "bytes=5-"
+    const size_t start = std::stoul(range.substr(range.find('=') + 1));
+    return support::HttpReply{.file = Film("ts"), .cutAfter = half - std::min(start, half)};
+  });
+  SourcerRig rig;
+  ASSERT_TRUE(rig.Open(server.url("/film.ts")));
+  rig.Run();
+  const auto taken = rig.TakeAll();
+  EXPECT_NEAR(taken[0].size(), 150, 40);
+  EXPECT_EQ(taken[0].back().parameter, AVERROR_EOF);
+}
+
 TEST(FFmpegSourcer, EndsWithAnErrorWhenTheServerGoesAndAgainAfterASeek) {
   support::HttpServer server;
   server.serve("/film.mp4", [&](const support::HttpRequest&) {

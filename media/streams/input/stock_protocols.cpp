@@ -72,24 +72,31 @@ class StockContext : public URLContext {
       if (result < 0 && error < 0) result = error;
       if (!IsLoss(result)) {
         mOutage.reset();
+        mEmptyAnswers = 0;
         return result;
       }
+      const int start = ReadStart();
+      if (start > 0) mLacksEnd |= ++mEmptyAnswers == MVRetryPause::kMostUselessAnswers;
+      if (start > 0 && mLacksEnd) return AVERROR_EOF;
       mOutage.begin();
-      mIsLost = mOutage.isVain(IsRefused() ? MVRetryPause::kLongestRefusal
-                                           : MVRetryPause::kLongestOutage);
+      mIsLost = mOutage.isVain(IsRefusal(start) ? MVRetryPause::kLongestRefusal
+                                                : MVRetryPause::kLongestOutage);
       if (mIsLost || Pause()) continue;
       mOutage.reset();
       return AVERROR_EXIT;
     }
     return AVERROR(EIO);
   }
-  // A connection that FFmpeg can't renew fails with what had broken it. Only a new one tells why.
-  bool IsRefused() const {
+  // A connection that FFmpeg can't renew fails with what had broken it. Only a new one tells why,
+  // or that the server does send the file's first byte.
+  int ReadStart() const {
     AVIOContext* io = nullptr;
     Dictionary options = mOptions;
-    const int result = avio_open2(&io, mUrl.c_str(), AVIO_FLAG_READ, &interrupt, options.slot());
+    int result = avio_open2(&io, mUrl.c_str(), AVIO_FLAG_READ, &interrupt, options.slot());
+    uint8_t byte = 0;
+    if (result >= 0) result = avio_read(io, &byte, 1);
     avio_closep(&io);
-    return IsRefusal(result);
+    return result;
   }
   // False when it is interrupted.
   bool Pause() const {
@@ -111,6 +118,8 @@ class StockContext : public URLContext {
   const std::string mUrl;
   const Dictionary mOptions;
   MVRetryPause mOutage;
+  int mEmptyAnswers = 0;   // while the file's start could be had
+  bool mLacksEnd = false;  // the server has less of the file than it says
   bool mIsLost = false;
 };
 
