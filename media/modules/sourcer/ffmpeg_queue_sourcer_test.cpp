@@ -7,6 +7,7 @@ extern "C" {
 
 #include "common/osal/clock_time.h"
 #include "common/osal/whole_file.h"
+#include "media/libnetcache/tools/mv_error.h"
 #include "media/modules/sourcer/source_values.h"
 #include "media/modules/sourcer/test_rig.h"
 #include "tests/support/http_server.h"
@@ -309,13 +310,15 @@ TEST(FFmpegSourcer, ReportsASourceThatItCannotOpen) {
   const support::TempFolder folder;
   std::ofstream(folder.path() / "noise.mp4") << std::string(5000, 'x');
   support::HttpServer server;
+  server.serve("/locked.ts", support::HttpReply{.status = 401});
   const struct {
     std::string url;
     int32_t live, code, result;
   } cases[] = {{folder.path() / "missing.mp4", 0, 11013, AVERROR(ENOENT)},
                {folder.path() / "noise.mp4", 0, 11017, AVERROR_INVALIDDATA},
                {"nothing://here", 0, 11011, AVERROR_PROTOCOL_NOT_FOUND},
-               {server.url("/live.flv"), 1, 11013, AVERROR_HTTP_NOT_FOUND}};
+               {server.url("/live.flv"), 1, 11013, AVERROR_HTTP_NOT_FOUND},
+               {server.url("/locked.ts"), 0, 11013, mv_error_tag("H401")}};
   for (const auto& c : cases) {
     SourcerRig rig;
     rig.source.options.setInt32("datasource_live_type", c.live);
@@ -326,7 +329,7 @@ TEST(FFmpegSourcer, ReportsASourceThatItCannotOpen) {
     EXPECT_EQ(Int32Or(reports[0].param, "info_extend_code"), c.result);
     EXPECT_FALSE(rig.env->GetSourceInterrupt()) << "the next source must be able to open";
   }
-  EXPECT_EQ(server.requests().size(), 3u);
+  EXPECT_EQ(server.requests().size(), 4u);
 }
 
 TEST(FFmpegSourcer, EndsAFileThatIsCutOff) {
