@@ -33,6 +33,15 @@ int32_t OpenInfoCode(int result, int32_t phaseError) {
   return phaseError != 0 ? phaseError : INFO_OPEN_FAILED;
 }
 
+// What the network cache would say, by which the viewer is told.
+int CacheErrorOf(int result) {
+  static constexpr int kServerIsAway[] = {AVERROR(EIO),          AVERROR(ECONNREFUSED),
+                                          AVERROR(ECONNRESET),   AVERROR(ETIMEDOUT),
+                                          AVERROR(EHOSTUNREACH), AVERROR(ENETUNREACH)};
+  if (result == AVERROR_HTTP_UNAUTHORIZED) return mv_error_tag("H401");
+  return std::ranges::count(kServerIsAway, result) > 0 ? MVERR_HTTP_TIMEOUT : result;
+}
+
 int64_t TicksOf(int64_t micros) { return micros == AV_NOPTS_VALUE ? 0 : MicrosToTicks(micros); }
 }  // namespace
 
@@ -156,8 +165,7 @@ int32_t CModuleFFMpegQueueSourcer::OpenInput() {
     if (result >= 0) return ME_OK;
   } while (mLiveType > 0 && attempt < attempts);
 
-  // The network cache's name for it, by which the viewer is told.
-  if (result == AVERROR_HTTP_UNAUTHORIZED) result = mv_error_tag("H401");
+  if (IsNetworkUrl(mUrl)) result = CacheErrorOf(result);
   if (result == AVERROR(ENOENT)) ZudLogReport(LOG_ERROR, kTag, "file is not exist!");
   ZudLogReport(LOG_ERROR, kTag, "avformat_open_input failed, rval(%d), phase_error_code(%d)",
                result, phaseError);

@@ -318,7 +318,8 @@ TEST(FFmpegSourcer, ReportsASourceThatItCannotOpen) {
                {folder.path() / "noise.mp4", 0, 11017, AVERROR_INVALIDDATA},
                {"nothing://here", 0, 11011, AVERROR_PROTOCOL_NOT_FOUND},
                {server.url("/live.flv"), 1, 11013, AVERROR_HTTP_NOT_FOUND},
-               {server.url("/locked.ts"), 0, 11013, mv_error_tag("H401")}};
+               {server.url("/locked.ts"), 0, 11013, mv_error_tag("H401")},
+               {"rtsp://127.0.0.1:1/camera", 0, 11017, MVERR_HTTP_TIMEOUT}};
   for (const auto& c : cases) {
     SourcerRig rig;
     rig.source.options.setInt32("datasource_live_type", c.live);
