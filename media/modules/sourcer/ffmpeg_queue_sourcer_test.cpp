@@ -12,6 +12,7 @@ extern "C" {
 #include "media/modules/sourcer/test_rig.h"
 #include "tests/support/http_server.h"
 #include "tests/support/media_file.h"
+#include "tests/support/nginx.h"
 #include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
 
@@ -331,6 +332,16 @@ TEST(FFmpegSourcer, ReportsASourceThatItCannotOpen) {
     EXPECT_FALSE(rig.env->GetSourceInterrupt()) << "the next source must be able to open";
   }
   EXPECT_EQ(server.requests().size(), 4u);
+}
+
+TEST(FFmpegSourcer, TakesAFilmOnlyFromAServerWithATrustedCertificate) {
+  const support::TempFolder folder;
+  std::filesystem::copy(Film("ts"), folder / "film.ts");
+  const support::Nginx server(folder.path(), "localhost");
+  const std::string url = "https://localhost:" + server.tlsPort() + "/film.ts";
+  EXPECT_FALSE(SourcerRig().Open(url));
+  const support::ScopedVariable authorities("SSL_CERT_FILE", folder / "cert");
+  EXPECT_TRUE(SourcerRig().Open(url));
 }
 
 TEST(FFmpegSourcer, EndsAFileThatIsCutOff) {

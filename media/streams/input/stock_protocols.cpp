@@ -5,6 +5,7 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
 #include <thread>
 #include <utility>
@@ -164,6 +165,13 @@ int OpenFile(const OpenRequest& request, std::unique_ptr<URLContext>* opened) {
   return result;
 }
 
+// FFmpeg would take any server's. The authorities are those of the network cache.
+void CheckCertificates(AVDictionary** options) {
+  av_dict_set(options, "tls_verify", "1", 0);
+  if (const char* file = getenv("SSL_CERT_FILE"); file && *file)
+    av_dict_set(options, "ca_file", file, 0);
+}
+
 template <Origin origin>
 int Open(const OpenRequest& request, std::unique_ptr<URLContext>* opened) {
   Dictionary none;
@@ -171,6 +179,7 @@ int Open(const OpenRequest& request, std::unique_ptr<URLContext>* opened) {
   // Also for where a server redirects to.
   if (request.origin == Origin::kNetwork)
     av_dict_set(options, "protocol_whitelist", ProtocolWhitelist(Origin::kNetwork), 0);
+  if (origin == Origin::kNetwork) CheckCertificates(options);
   const bool reconnects =
       origin == Origin::kNetwork && av_dict_get(*options, "reconnect", nullptr, 0);
   Dictionary given = reconnects ? Dictionary(*options) : Dictionary();
