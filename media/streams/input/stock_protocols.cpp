@@ -78,7 +78,10 @@ class StockContext : public URLContext {
       }
       const int start = ReadStart();
       if (start > 0) mLacksEnd |= ++mEmptyAnswers == MVRetryPause::kMostUselessAnswers;
-      if (start > 0 && mLacksEnd) return AVERROR_EOF;
+      if (start > 0 && mLacksEnd) {
+        mOutage.reset();
+        return AVERROR_EOF;
+      }
       mOutage.begin();
       mIsLost = mOutage.isVain(IsRefusal(start) ? MVRetryPause::kLongestRefusal
                                                 : MVRetryPause::kLongestOutage);
