@@ -62,8 +62,15 @@ constexpr struct {
     {30020, 30020, kNetworkBusy}, {40001, 40002, kNoServer},
 };
 
-// A server that is overloaded or restarts. The play code alone would call its film damaged.
-constexpr int kBusyServerCodes[] = {31408, 31502, 31503, 31504};
+// What keeps a server from sending a film. The play code alone would call it damaged.
+constexpr std::pair<int, const char*> kServerTexts[] = {
+    {30040, "服务器证书不可信，无法播放"},
+    {31401, "服务器拒绝访问，请检查用户名和密码"},
+    {31408, kBusy},
+    {31502, kBusy},
+    {31503, kBusy},
+    {31504, kBusy},
+};
 
 constexpr int kCodesWithoutRetry[] = {-4007, -4005, -4002, -4001, -3008, -3005,
                                       -3004, -3003, -2005, -2004, -2001, -308};
@@ -72,7 +79,9 @@ constexpr int kPasswordCodes[] = {-2003, -2002, -107};
 }  // namespace
 
 QString getDetailErrorMsg(int64_t playerCode, int64_t level2) {
-  if (std::ranges::count(kBusyServerCodes, level2)) return kBusy;
+  for (const auto& [code, text] : kServerTexts) {
+    if (code == level2) return text;
+  }
   for (const auto& [code, text] : kPlayCodeTexts) {
     if (code == playerCode) return text;
   }

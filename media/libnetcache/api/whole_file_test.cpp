@@ -13,6 +13,7 @@
 #include "media/libnetcache/tools/mvplog.h"
 #include "media/libnetcache/url/file_id.h"
 #include "media/libnetcache/url/mv_url.h"
+#include "tests/support/nginx.h"
 #include "tests/support/wait_until.h"
 
 namespace {
@@ -125,6 +126,7 @@ TEST_F(WholeFile, SeeksStayWithinTheFile) {
 TEST_F(WholeFile, AFaultyServerGivesRightBytesOrAnErrorAlsoOnDisk) {
   const HttpReply good = {.body = mFilm};
   const HttpReply cut = {.body = mFilm, .cutAfter = kMiB - 2000};
+  const HttpReply lost = {.body = mFilm, .cutAfter = 0};
   const std::string page(4096, 'x');
   const auto refusal = [&](int status) {
     return HttpReply{.body = page, .status = status, .ignoreRange = true};
@@ -150,6 +152,7 @@ TEST_F(WholeFile, AFaultyServerGivesRightBytesOrAnErrorAlsoOnDisk) {
        {cut, refusal(503), refusal(503), refusal(503), refusal(503), refusal(503), refusal(503),
         refusal(503), good}},
       {"503", {refusal(503)}, mv_error_tag("H503")},
+      {"lost-disk", {cut, lost, lost, lost, lost, lost, lost, lost, lost, lost, lost, lost, good}},
       {"portal", {{.headers = {"Location: /page.html"}, .status = 302}}, MVERR_ILLEGAL_URL},
       {"headcut", {cut, {.body = mFilm, .cutHeadAfter = 40}, good}},
       {"login",
@@ -379,19 +382,31 @@ TEST_F(WholeFile, AnOpenerSoonHearsOfAServerThatNeverSendsAFilm) {
   }
 }
 
+TEST_F(WholeFile, AnOpenerHearsAtOnceThatTheServersCertificateIsntTrusted) {
+  const support::TempFolder folder;
+  const support::Nginx server(folder.path(), "127.0.0.1");
+  const auto begin = std::chrono::steady_clock::now();
+  EXPECT_EQ(Reader("https://127.0.0.1:" + server.tlsPort() + "/conf").error, MVERR_CERTIFICATE);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, 2s);
+}
+
 TEST_F(WholeFile, EndsWhereItsServerHasNoMoreOfIt) {
   const std::string film = noise(6 * kMiB + 100);
   set_property(10, "3");  // blocks in the reader's queue
-  mServer.serve("/f", [&](const HttpRequest& request) {
-    const std::string range = request.header("range");  // "bytes=5-"
-    const size_t start = range.empty() ? 0 : std::stoul(range.substr(range.find('=') + 1));
-    return HttpReply{.body = film + std::string(50'000, ' '),
-                     .cutAfter = film.size() - std::min(start, film.size())};
-  });
-  Reader reader(mServer.url("/f"));
-  for (const size_t start : {5 * kMiB, 0}) {
-    EXPECT_TRUE(reader.readAt(start, film.size()) == film.substr(start, 6 * kMiB - start)) << start;
-    EXPECT_EQ(reader.error, MVERR_EOF) << "behind the last whole page";
+  for (const size_t lacking : {50'000, 5 * kMiB}) {
+    const std::string path = "/lacks" + std::to_string(lacking);
+    mServer.serve(path, [&, lacking](const HttpRequest& request) {
+      const std::string range = request.header("range");  // "bytes=5-"
+      const size_t start = range.empty() ? 0 : std::stoul(range.substr(range.find('=') + 1));
+      return HttpReply{.body = film + std::string(lacking, ' '),
+                       .cutAfter = film.size() - std::min(start, film.size())};
+    });
+    Reader reader(mServer.url(path));
+    for (const size_t start : {5 * kMiB, 0}) {
+      SCOPED_TRACE(path + " from " + std::to_string(start));
+      EXPECT_TRUE(reader.readAt(start, film.size()) == film.substr(start, 6 * kMiB - start));
+      EXPECT_EQ(reader.error, MVERR_EOF) << "behind the last whole page";
+    }
   }
 }
 

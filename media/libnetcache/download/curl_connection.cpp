@@ -136,7 +136,9 @@ void CurlConnection::configure(const DLRequest& request, Options options, const 
   set(CURLOPT_FILETIME, 1L);
   set(CURLOPT_CONNECTTIMEOUT, mOptions.connectTimeoutSeconds);
   set(CURLOPT_IPRESOLVE, long{mOptions.ipv4Only ? CURL_IPRESOLVE_V4 : CURL_IPRESOLVE_WHATEVER});
+  set(CURLOPT_HTTPAUTH, long{CURLAUTH_BASIC | CURLAUTH_DIGEST});
   setTrust();
+  set(CURLOPT_ERRORBUFFER, mReason.data());
   set(CURLOPT_VERBOSE, long{mOptions.verbose});
   set(CURLOPT_SHARE, dl_cookie_jar());
   set(CURLOPT_COOKIEFILE, "");  // turns cookies on; reads no file
@@ -369,6 +371,8 @@ CURLcode CurlConnection::endAttempt(CURLcode code) {
   if (bodyEnded && (mAttempt.aborted || mOptions.stop.stop_requested()))
     code = CURLE_ABORTED_BY_CALLBACK;
 
+  if (code == CURLE_PEER_FAILED_VERIFICATION)
+    DL_LOG_AT(LOG_ERROR, mHandle, "- DLCurl:%p %s", mHandle, mReason.data());
   last_url = answer().url();
   mReport.setEngineCode(code);
   mReport.copyStatistics(easy());

@@ -2,6 +2,7 @@
 
 #include <curl/curl.h>
 
+#include <array>
 #include <functional>
 #include <memory>
 #include <string>
@@ -114,6 +115,7 @@ class CurlConnection {
 
   const void* const mHandle;
   TransferReport mReport;
+  std::array<char, CURL_ERROR_SIZE> mReason{};  // libcurl's words for the last failure
 
   std::string mUrl;
   std::string last_url;  // where the redirects of the last attempt led

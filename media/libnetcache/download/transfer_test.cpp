@@ -190,6 +190,29 @@ TEST_F(Transfer, SendsWideRangesHeadersAndPostBodies) {
   EXPECT_FALSE(request.headers.contains("corvix-inter-post-data"));
 }
 
+TEST_F(Transfer, SignsInAsItsServerAsksAndNowhereElse) {
+  const std::string address = "http://user:secret@127.0.0.2:" + std::to_string(mA.port());
+  mA.serve("/moved", HttpReply{.headers = {"Location: " + mB.url("/film")}, .status = 302});
+  for (const std::string scheme : {"Basic", "Digest"}) {
+    SCOPED_TRACE(scheme);
+    const size_t before = mA.requests().size();
+    mA.serve("/film", [&](const HttpRequest& request) {
+      if (request.header("authorization").starts_with(scheme)) return HttpReply{.body = Film()};
+      return HttpReply{.body = std::string(9000, 'x'),
+                       .headers = {"WWW-Authenticate: " + scheme + " realm=\"a\", nonce=\"b\""},
+                       .status = 401,
+                       .ignoreRange = true};
+    });
+    EXPECT_EQ(fetch(address + "/film", 5000, 70'000), DL_OK);
+    EXPECT_TRUE(gotFilm(5000, 70'000));
+    const auto requests = mA.requests();
+    ASSERT_EQ(requests.size(), before + 2);
+    EXPECT_EQ(requests[before].header("authorization"), "") << "it may be the wrong way to ask";
+  }
+  EXPECT_EQ(fetch(address + "/moved"), DL_OK);
+  EXPECT_EQ(mB.requests().back().header("authorization"), "");
+}
+
 TEST_F(Transfer, BringsBackTheCookieThatAnotherTransferGot) {
   mA.serve("/list", {.body = "x", .headers = {"Set-Cookie: pass=1; Path=/"}});
   ASSERT_EQ(fetch(mA.url("/list")), DL_OK);

@@ -101,6 +101,9 @@ class CMVSimpleController final : public MVWorkerController {
   bool isPlaylistStored() const;
   bool isStoredFileReplaced();
   bool serverNamesOtherFile(FileVersions& versions, int64_t deadlineUs);
+  struct ServerAnswer;
+  ServerAnswer askForFirstByte(int64_t deadlineUs);
+  bool serverSendsStart();
   void preProcess() override;
   bool keepWaiting(OpenTimeouts& timeouts, int64_t attemptMs);
   void giveUpWaiting(int32_t error, int64_t timeoutMs);
@@ -156,7 +159,7 @@ class CMVSimpleController final : public MVWorkerController {
   bool shouldRetry(bool wayLeft);
   void retry();
   void failForGood(int32_t error, std::optional<int32_t> subError = {});
-  bool lacksEnd() const;
+  bool isCutShort() const;
   void endFileEarly();
   bool paceRetries();
   void onUselessAnswer();

@@ -13,28 +13,31 @@ constexpr std::chrono::milliseconds kTimeoutCheckInterval{20};
 constexpr int64_t kLongestCheckUs = kUsPerSecond;
 
 int64_t MsSince(int64_t startUs) { return (mv_steady_us() - startUs) / kUsPerMs; }
+}  // namespace
 
-// What a server says of a file before it sends it.
-struct ServerAnswer {
+// What a server says when it is asked for a file's first byte.
+struct CMVSimpleController::ServerAnswer {
   static void take(void*, void* self, int32_t event, const void* data, int32_t length) {
     auto& answer = *static_cast<ServerAnswer*>(self);
     const auto* const text = static_cast<const char*>(data);
     if (event == DL_ET_HEADER) answer.headers.read({text, static_cast<size_t>(length)});
     if (event == DL_ET_CONNECT_IP) answer.address = text;
+    answer.hasByte |= event == DL_ET_DATA;
   }
-  // A server that ignores the range would send the whole film.
   static int32_t isEnough(void* self) {
     const auto& answer = *static_cast<const ServerAnswer*>(self);
-    const bool sendsAll = answer.headers.isComplete() && !answer.headers.hasContentRange();
-    return sendsAll || answer.isReleased || mv_steady_us() >= answer.deadlineUs;
+    return answer.sendsAll() || answer.isReleased || mv_steady_us() >= answer.deadlineUs;
   }
+  bool bringsFile() const { return headers.isComplete() && headers.carriesContent(); }
+  // It ignores the range, and would send the whole film.
+  bool sendsAll() const { return bringsFile() && !headers.hasContentRange(); }
 
   const std::atomic<bool>& isReleased;
   const int64_t deadlineUs;
   ResponseHeaders headers;
   std::string address = {};
+  bool hasByte = false;
 };
-}  // namespace
 
 void CMVSimpleController::loadStoredSize() {
   const std::string fileId = mFileId.get();
@@ -82,15 +85,23 @@ bool CMVSimpleController::isStoredFileReplaced() {
 }
 
 bool CMVSimpleController::serverNamesOtherFile(FileVersions& versions, int64_t deadlineUs) {
+  const ServerAnswer answer = askForFirstByte(deadlineUs);
+  return answer.bringsFile() && (answer.headers.fileSize().value_or(mFileSize) != mFileSize ||
+                                 !versions.isSameFile(answer.address, answer.headers));
+}
+
+bool CMVSimpleController::serverSendsStart() {
+  const ServerAnswer answer = askForFirstByte(mv_steady_us() + kLongestCheckUs);
+  return answer.hasByte || answer.sendsAll();
+}
+
+CMVSimpleController::ServerAnswer CMVSimpleController::askForFirstByte(int64_t deadlineUs) {
   const std::string url = toCdnUrl(mCdnUrls.front());
   ServerAnswer answer{mIsReleased, deadlineUs, ResponseHeaders(url)};
   resolveHost();
   DL_Download(mCurrentNode.get(), url, 0, 1, false, ServerAnswer::take, &answer, requestHeaders(),
               ServerAnswer::isEnough);
-  const ResponseHeaders& headers = answer.headers;
-  if (!headers.isComplete() || !headers.carriesContent()) return false;
-  return headers.fileSize().value_or(mFileSize) != mFileSize ||
-         !versions.isSameFile(answer.address, headers);
+  return answer;
 }
 
 void CMVSimpleController::preProcess() {

@@ -169,7 +169,8 @@ void CMVSimpleController::onDownloadError(const MVMessage& message) {
   session.setInt32("dl_session_error", result);
   session.setInt64("dl_session_endtime", mv_steady_us());
   notify(std::move(session));
-  if (!advanced && lacksEnd() && isHopeless(wayLeft)) return endFileEarly();
+  // A server that has lost its disk for a while sends no other part either.
+  if (!advanced && isCutShort() && serverSendsStart() && isHopeless(wayLeft)) return endFileEarly();
   if (shouldRetry(wayLeft)) return retry();
   kSimpleLog.report(LOG_ERROR, mId, "mId[%d], download error[%d]", mId.load(), mError.load());
   failForGood(mError, mForbiddenCode);
@@ -247,11 +248,11 @@ void CMVSimpleController::failForGood(int32_t error, std::optional<int32_t> subE
   notify(std::move(notice));
 }
 
-// Whether the server seems to have a little less of the file than it says. A film mostly plays
-// without its last bytes, and some formats look for more behind it before they begin.
-bool CMVSimpleController::lacksEnd() const {
+// Whether the server may have less of the file than it says. A film mostly plays without its end,
+// and some formats look for more behind it before they begin.
+bool CMVSimpleController::isCutShort() const {
   return mError == kCutShort && mTransfer.headers.carriesContent() && !mIsHls &&
-         mTransferOffset > 0 && mFileSize - mTransferOffset < MVBlock::kSize;
+         mTransferOffset > 0;
 }
 
 void CMVSimpleController::endFileEarly() {

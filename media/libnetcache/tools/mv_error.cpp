@@ -21,11 +21,10 @@ constexpr NumberedTags kNumberedTags[] = {
 };
 
 constexpr std::pair<int32_t, int32_t> kOtherTags[] = {
-    {MVERR_HTTP_OTHER_4XX, 30000}, {MVERR_HTTP_OTHER_5XX, 30000},
-    {MVERR_CONNECT, 30000},        {MVERR_TOO_MANY_REDIRECTS, 30000},
-    {MVERR_ILLEGAL_URL, 30030},    {mv_error_tag("2001"), 31321},
-    {mv_error_tag("3001"), 31331}, {mv_error_tag("3004"), 31334},
-    {mv_error_tag("4001"), 31341}, {MVERR_FILE_IO, 36000},
+    {MVERR_HTTP_OTHER_4XX, 30000},     {MVERR_HTTP_OTHER_5XX, 30000}, {MVERR_CONNECT, 30000},
+    {MVERR_TOO_MANY_REDIRECTS, 30000}, {MVERR_ILLEGAL_URL, 30030},    {MVERR_CERTIFICATE, 30040},
+    {mv_error_tag("2001"), 31321},     {mv_error_tag("3001"), 31331}, {mv_error_tag("3004"), 31334},
+    {mv_error_tag("4001"), 31341},     {MVERR_FILE_IO, 36000},
 };
 
 // A time-out that is reported with this info code has a player code of its own.

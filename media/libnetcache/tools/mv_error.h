@@ -40,6 +40,10 @@ constexpr int32_t MVERR_COMPLETE_TIMEOUT = mv_error_tag("HDTO");  // not whole i
 constexpr int32_t MVERR_HTTP_OTHER_4XX = mv_error_tag("H4XX");
 constexpr int32_t MVERR_HTTP_OTHER_5XX = mv_error_tag("H5XX");
 
+// libcurl's code. The server's certificate has expired, is for another name, or was signed by
+// nobody whom this machine trusts.
+constexpr int32_t MVERR_CERTIFICATE = -60;
+
 // For the cache and all that read from it: the demuxing library's AVERROR of that name.
 constexpr int32_t MVERR_AGAIN = -EAGAIN;  // nothing yet: call again
 

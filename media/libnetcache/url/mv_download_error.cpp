@@ -69,6 +69,7 @@ constexpr std::array kOtherFatalErrors = {
     mv_error_tag("H400"), mv_error_tag("H404"), mv_error_tag("H408"), mv_error_tag("H416"),
     mv_error_tag("K400"), mv_error_tag("K404"), mv_error_tag("K408"), mv_error_tag("K416"),
     mv_error_tag("2001"), mv_error_tag("3001"), mv_error_tag("3004"), mv_error_tag("4001"),
+    MVERR_CERTIFICATE,
 };
 
 // The last ones are libcurl's codes, negated: no DNS answer, and connections that broke.

@@ -6,6 +6,7 @@ extern "C" {
 
 #include "common/osal/number_text.h"
 #include "common/osal/zud_log.h"
+#include "media/libnetcache/tools/mv_error.h"
 #include "media/modules/sourcer/hal_sourcer_ffmpeg_queue.h"
 #include "media/rezav/config/config.h"
 #include "media/rezav/utils/component_utils.h"
@@ -30,6 +31,15 @@ enum InfoCode : int32_t {
 int32_t OpenInfoCode(int result, int32_t phaseError) {
   if (result >= -0x19000000 && result < -0x18000000) return INFO_NETWORK_FAILED;
   return phaseError != 0 ? phaseError : INFO_OPEN_FAILED;
+}
+
+// What the network cache would say, by which the viewer is told.
+int CacheErrorOf(int result) {
+  static constexpr int kServerIsAway[] = {AVERROR(EIO),          AVERROR(ECONNREFUSED),
+                                          AVERROR(ECONNRESET),   AVERROR(ETIMEDOUT),
+                                          AVERROR(EHOSTUNREACH), AVERROR(ENETUNREACH)};
+  if (result == AVERROR_HTTP_UNAUTHORIZED) return mv_error_tag("H401");
+  return std::ranges::count(kServerIsAway, result) > 0 ? MVERR_HTTP_TIMEOUT : result;
 }
 
 int64_t TicksOf(int64_t micros) { return micros == AV_NOPTS_VALUE ? 0 : MicrosToTicks(micros); }
@@ -155,6 +165,7 @@ int32_t CModuleFFMpegQueueSourcer::OpenInput() {
     if (result >= 0) return ME_OK;
   } while (mLiveType > 0 && attempt < attempts);
 
+  if (IsNetworkUrl(mUrl)) result = CacheErrorOf(result);
   if (result == AVERROR(ENOENT)) ZudLogReport(LOG_ERROR, kTag, "file is not exist!");
   ZudLogReport(LOG_ERROR, kTag, "avformat_open_input failed, rval(%d), phase_error_code(%d)",
                result, phaseError);
@@ -169,6 +180,8 @@ int CModuleFFMpegQueueSourcer::TryOpen(int32_t* phaseError) {
 
   AVDictionary* options = nullptr;
   streams::LetOutlastOutages(&options);
+  // Of RTSP. The packets of a camera behind a router don't arrive otherwise.
+  av_dict_set(&options, "rtsp_flags", "prefer_tcp", 0);
   if (AString bytes; mOptions.findString("cache data bytes", &bytes))
     av_dict_set_int(&options, "databytes", LeadingInteger(bytes), 0);
   if (int32_t index = 0; mOptions.findInt32("hls_live_start_index", &index)) {

@@ -7,10 +7,12 @@ extern "C" {
 
 #include "common/osal/clock_time.h"
 #include "common/osal/whole_file.h"
+#include "media/libnetcache/tools/mv_error.h"
 #include "media/modules/sourcer/source_values.h"
 #include "media/modules/sourcer/test_rig.h"
 #include "tests/support/http_server.h"
 #include "tests/support/media_file.h"
+#include "tests/support/nginx.h"
 #include "tests/support/shell.h"
 #include "tests/support/temp_folder.h"
 
@@ -309,13 +311,16 @@ TEST(FFmpegSourcer, ReportsASourceThatItCannotOpen) {
   const support::TempFolder folder;
   std::ofstream(folder.path() / "noise.mp4") << std::string(5000, 'x');
   support::HttpServer server;
+  server.serve("/locked.ts", support::HttpReply{.status = 401});
   const struct {
     std::string url;
     int32_t live, code, result;
   } cases[] = {{folder.path() / "missing.mp4", 0, 11013, AVERROR(ENOENT)},
                {folder.path() / "noise.mp4", 0, 11017, AVERROR_INVALIDDATA},
                {"nothing://here", 0, 11011, AVERROR_PROTOCOL_NOT_FOUND},
-               {server.url("/live.flv"), 1, 11013, AVERROR_HTTP_NOT_FOUND}};
+               {server.url("/live.flv"), 1, 11013, AVERROR_HTTP_NOT_FOUND},
+               {server.url("/locked.ts"), 0, 11013, mv_error_tag("H401")},
+               {"rtsp://127.0.0.1:1/camera", 0, 11017, MVERR_HTTP_TIMEOUT}};
   for (const auto& c : cases) {
     SourcerRig rig;
     rig.source.options.setInt32("datasource_live_type", c.live);
@@ -326,7 +331,17 @@ TEST(FFmpegSourcer, ReportsASourceThatItCannotOpen) {
     EXPECT_EQ(Int32Or(reports[0].param, "info_extend_code"), c.result);
     EXPECT_FALSE(rig.env->GetSourceInterrupt()) << "the next source must be able to open";
   }
-  EXPECT_EQ(server.requests().size(), 3u);
+  EXPECT_EQ(server.requests().size(), 4u);
+}
+
+TEST(FFmpegSourcer, TakesAFilmOnlyFromAServerWithATrustedCertificate) {
+  const support::TempFolder folder;
+  std::filesystem::copy(Film("ts"), folder / "film.ts");
+  const support::Nginx server(folder.path(), "localhost");
+  const std::string url = "https://localhost:" + server.tlsPort() + "/film.ts";
+  EXPECT_FALSE(SourcerRig().Open(url));
+  const support::ScopedVariable authorities("SSL_CERT_FILE", folder / "cert");
+  EXPECT_TRUE(SourcerRig().Open(url));
 }
 
 TEST(FFmpegSourcer, EndsAFileThatIsCutOff) {
@@ -338,6 +353,22 @@ TEST(FFmpegSourcer, EndsAFileThatIsCutOff) {
   ASSERT_TRUE(rig.Open(cut));
   rig.Run();
   EXPECT_NEAR(rig.TakeAll()[0].size(), 150, 40);
+}
+
+TEST(FFmpegSourcer, EndsAFilmOfWhichItsServerHasLessThanItSays) {
+  const size_t half = std::filesystem::file_size(Film("ts")) / 2;
+  support::HttpServer server;
+  server.serve("/film.ts", [=](const support::HttpRequest& request) {
+    const std::string range = request.header("range");  // "bytes=5-"
+    const size_t start = std::stoul(range.substr(range.find('=') + 1));
+    return support::HttpReply{.file = Film("ts"), .cutAfter = half - std::min(start, half)};
+  });
+  SourcerRig rig;
+  ASSERT_TRUE(rig.Open(server.url("/film.ts")));
+  rig.Run();
+  const auto taken = rig.TakeAll();
+  EXPECT_NEAR(taken[0].size(), 150, 40);
+  EXPECT_EQ(taken[0].back().parameter, AVERROR_EOF);
 }
 
 TEST(FFmpegSourcer, EndsWithAnErrorWhenTheServerGoesAndAgainAfterASeek) {

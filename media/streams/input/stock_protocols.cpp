@@ -5,6 +5,7 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
 #include <thread>
 #include <utility>
@@ -72,24 +73,34 @@ class StockContext : public URLContext {
       if (result < 0 && error < 0) result = error;
       if (!IsLoss(result)) {
         mOutage.reset();
+        mEmptyAnswers = 0;
         return result;
       }
+      const int start = ReadStart();
+      if (start > 0) mLacksEnd |= ++mEmptyAnswers == MVRetryPause::kMostUselessAnswers;
+      if (start > 0 && mLacksEnd) {
+        mOutage.reset();
+        return AVERROR_EOF;
+      }
       mOutage.begin();
-      mIsLost = mOutage.isVain(IsRefused() ? MVRetryPause::kLongestRefusal
-                                           : MVRetryPause::kLongestOutage);
+      mIsLost = mOutage.isVain(IsRefusal(start) ? MVRetryPause::kLongestRefusal
+                                                : MVRetryPause::kLongestOutage);
       if (mIsLost || Pause()) continue;
       mOutage.reset();
       return AVERROR_EXIT;
     }
     return AVERROR(EIO);
   }
-  // A connection that FFmpeg can't renew fails with what had broken it. Only a new one tells why.
-  bool IsRefused() const {
+  // A connection that FFmpeg can't renew fails with what had broken it. Only a new one tells why,
+  // or that the server does send the file's first byte.
+  int ReadStart() const {
     AVIOContext* io = nullptr;
     Dictionary options = mOptions;
-    const int result = avio_open2(&io, mUrl.c_str(), AVIO_FLAG_READ, &interrupt, options.slot());
+    int result = avio_open2(&io, mUrl.c_str(), AVIO_FLAG_READ, &interrupt, options.slot());
+    uint8_t byte = 0;
+    if (result >= 0) result = avio_read(io, &byte, 1);
     avio_closep(&io);
-    return IsRefusal(result);
+    return result;
   }
   // False when it is interrupted.
   bool Pause() const {
@@ -111,6 +122,8 @@ class StockContext : public URLContext {
   const std::string mUrl;
   const Dictionary mOptions;
   MVRetryPause mOutage;
+  int mEmptyAnswers = 0;   // while the file's start could be had
+  bool mLacksEnd = false;  // the server has less of the file than it says
   bool mIsLost = false;
 };
 
@@ -155,6 +168,13 @@ int OpenFile(const OpenRequest& request, std::unique_ptr<URLContext>* opened) {
   return result;
 }
 
+// FFmpeg would take any server's. The authorities are those of the network cache.
+void CheckCertificates(AVDictionary** options) {
+  av_dict_set(options, "tls_verify", "1", 0);
+  if (const char* file = getenv("SSL_CERT_FILE"); file && *file)
+    av_dict_set(options, "ca_file", file, 0);
+}
+
 template <Origin origin>
 int Open(const OpenRequest& request, std::unique_ptr<URLContext>* opened) {
   Dictionary none;
@@ -162,6 +182,7 @@ int Open(const OpenRequest& request, std::unique_ptr<URLContext>* opened) {
   // Also for where a server redirects to.
   if (request.origin == Origin::kNetwork)
     av_dict_set(options, "protocol_whitelist", ProtocolWhitelist(Origin::kNetwork), 0);
+  if (origin == Origin::kNetwork) CheckCertificates(options);
   const bool reconnects =
       origin == Origin::kNetwork && av_dict_get(*options, "reconnect", nullptr, 0);
   Dictionary given = reconnects ? Dictionary(*options) : Dictionary();

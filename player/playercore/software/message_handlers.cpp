@@ -3,6 +3,8 @@
 #include "player/playercore/software/outlets.h"
 #include "player/playercore/support/core_utility.h"
 #include "player/playercore/support/log_manager.h"
+#include "player/playercore/views/frame_store.h"
+#include "player/playercore/views/root_layer_view.h"
 #include "player/session/base/notification_codes.h"
 
 using namespace MirvoPlayerNS;
@@ -68,8 +70,13 @@ void MXCoreSoftwarePlayer::p_onVideoEnd() {
   raise(&Delegate::schemePlayerFinishPlayVideoWithType, kShowFeature, mPlay.videoIndex);
 }
 
+// Windows take their shape from it, and the pixels of some films are no squares.
 void MXCoreSoftwarePlayer::p_onVideoSizeChanged() {
-  send(&Delegate::schemePlayerVideoSizeSwitchTo, mOriginalVideoSize);
+  QSizeF size = mOriginalVideoSize;
+  const QSizeF shape = mPlayerView ? mPlayerView->frameStore()->shape() : QSizeF();
+  // Only the shape: after a switch of quality, the view's last picture may be an old one.
+  if (!shape.isEmpty()) size.setWidth(size.height() * shape.width() / shape.height());
+  send(&Delegate::schemePlayerVideoSizeSwitchTo, size);
 }
 
 void MXCoreSoftwarePlayer::videoFrameSwitchTo(const QRectF& frame, const QRectF& oldFrame) {

@@ -146,6 +146,11 @@ DisplaySize FrameStore::getViewInfo() const {
           place.isEmpty() ? 0 : std::max(covered, 0) / double(place.height())};
 }
 
+QSizeF FrameStore::shape() const {
+  const std::scoped_lock lock(mLock);
+  return shapeOf(mLast);
+}
+
 void FrameStore::setCoveredHeight(int height) {
   const std::scoped_lock lock(mLock);
   mCoveredHeight = height;

@@ -42,6 +42,8 @@ class FrameStore : public std::enable_shared_from_this<FrameStore> {
   void setSubtitle(OverlayPicture& overlay);
   void openSubtitle(bool open);
   DisplaySize getViewInfo() const;
+  // The last picture's, as StoredPicture has it; empty before the first.
+  QSizeF shape() const;
 
   // On the main thread.
   SurfaceKind kind() const { return mKind; }

@@ -80,6 +80,15 @@ TEST_F(Playing, ASampleOfTheServiceSwitchesItsQualityAndLanguage) {
   EXPECT_THAT(heard->ends, testing::IsEmpty());
 }
 
+TEST_F(Playing, AFilmIsAsWideAsItIsShown) {
+  for (const char* container : {"mp4", "mkv", "ts"}) {
+    playFile(mediaFile({.container = container, .more = "-vf setsar=2"}));
+    ASSERT_TRUE(awaitPosition(0.1)) << heard->story();
+    EXPECT_EQ(engine->getVideoSize(), QSizeF(640, 180)) << container;
+    makeEngine();
+  }
+}
+
 TEST_F(Playing, ItStartsWhereItIsToldAndSkipsTheCredits) {
   answer(
       {{"film", dataWith({segmentsStream(serve(filmOf("red", 5)) + serve(filmOf("lime", 15)))})}});

@@ -79,7 +79,8 @@ QString playableAddress(const QString& given, bool isLocalPlay) {
   const auto hasScheme = [&address](const char* scheme) { return address.startsWith(scheme); };
   // A stream that the viewer names is no path, but the service sends films over HTTP alone.
   if (std::ranges::any_of(std::array{"http://", "https://"}, hasScheme) ||
-      (isLocalPlay && std::ranges::any_of(std::array{"rtmp://", "rtmpe://"}, hasScheme))) {
+      (isLocalPlay &&
+       std::ranges::any_of(std::array{"rtmp://", "rtmpe://", "rtsp://"}, hasScheme))) {
     // The native player takes its addresses as lines of a playlist.
     const auto isControl = [](QChar c) { return c.category() == QChar::Other_Control; };
     return std::ranges::any_of(address, isControl) ? QString() : address;

@@ -9,6 +9,7 @@ TEST(PlayableAddress, IsWhatTheViewerOrTheServiceMayName) {
       {"https://h/a.mp4", "https://h/a.mp4", "https://h/a.mp4"},
       {"rtmp://h/live/1", "rtmp://h/live/1", nullptr},
       {"rtmpe://h/live/1", "rtmpe://h/live/1", nullptr},
+      {"rtsp://u:p@h:554/1", "rtsp://u:p@h:554/1", nullptr},
       {"rtmp://h/live/1\nhttp://h/2", nullptr, nullptr},
       {"/films/a.mp4", "/films/a.mp4", nullptr},
       {"HTTP://H/A.mp4", "http://H/A.mp4", "http://H/A.mp4"},

@@ -32,6 +32,7 @@ enum SchemeCode : int32_t {
   kSchemeRtmp,
   kSchemeRtmpe,
   kSchemeRawMaster,  // the text is a master playlist
+  kSchemeRtsp,
 };
 
 enum StreamTypeCode : int32_t {

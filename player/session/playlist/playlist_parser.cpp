@@ -177,8 +177,10 @@ class Reading {
         PlaylistParser::EncodeMvsScheme(url, false, slice.scheme, slice.streamType, mLiveType, mHd,
                                         mSliceNumber++, slice.firstDuration());
     playerLog(kLogInfo, kTag, "ParseMirvoPlayList target url %s", target.c_str());
-    if (mLiveType == 0 && slice.streamType != kStreamHls) return addMovieLine(url, target);
-    // Such a stream has one address, and nothing behind it counts.
+    const bool hasOneAddress =
+        mLiveType != 0 || slice.streamType == kStreamHls || slice.scheme == kSchemeRtsp;
+    if (!hasOneAddress) return addMovieLine(url, target);
+    // Nothing behind it counts.
     mMovie.url = url;
     mMovie.targetUrl = target;
     mNext = mLines.size();

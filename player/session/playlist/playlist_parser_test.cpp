@@ -48,6 +48,7 @@ TEST(PlaylistParser, GivesAStreamItsOneAddressOrItsMasterList) {
   } cases[] = {
       {"#EXTINF:9\nhttps://h/a.m3u8\n#EXTINF:9\nhttp://h/b.mp4\n", 0, kSchemeHttps,
        "https://h/a.m3u8"},
+      {"#EXTINF:0\nrtsp://h/a.mp4\n#EXT-X-ENDLIST\n", 0, kSchemeRtsp, "rtsp://h/a.mp4"},
       {"#EXTINF:0\nhttp://h/a.flv\n#EXT-X-ENDLIST\n", 1, kSchemeHttp, "http://h/a.flv"},
       {"#EXTINF:9\n#EXT-RAW-MASTER-START\n#EXTM3U\nx\n#EXT-RAW-MASTER-END\n#EXT-X-ENDLIST\n", 0,
        kSchemeRawMaster, "#EXTM3U\nx\n"},

@@ -10,6 +10,7 @@ constexpr const char* kTag = "PlaylistParser";
 
 bool bypassesCache(int scheme, int streamType, bool live) {
   if (gDisableNetcache || scheme == kSchemeLocal || scheme == kSchemeRawMaster) return true;
+  if (scheme == kSchemeRtsp) return true;  // which the cache doesn't speak
   if (scheme == kSchemeRtmpe && !gNetcacheRtmpe) return true;
   if (scheme == kSchemeRtmp && !gNetcacheRtmp) return true;
   if (streamType == kStreamHls) return !live || !gNetcacheM3u8;
@@ -31,11 +32,9 @@ std::string PlaylistParser::EncodeMvsScheme(const std::string& url, bool isAd, i
 }
 
 int PlaylistParser::getSchemeType(std::string& url) {
-  constexpr std::pair<std::string_view, SchemeCode> kSchemes[] = {{"/", kSchemeLocal},
-                                                                  {"http://", kSchemeHttp},
-                                                                  {"https://", kSchemeHttps},
-                                                                  {"rtmp://", kSchemeRtmp},
-                                                                  {"rtmpe://", kSchemeRtmpe}};
+  constexpr std::pair<std::string_view, SchemeCode> kSchemes[] = {
+      {"/", kSchemeLocal},      {"http://", kSchemeHttp},   {"https://", kSchemeHttps},
+      {"rtmp://", kSchemeRtmp}, {"rtmpe://", kSchemeRtmpe}, {"rtsp://", kSchemeRtsp}};
   if (trimSpaces(url).empty()) playerLog(kLogInfo, kTag, "getSchemeType get null input");
   for (const auto& [start, scheme] : kSchemes) {
     if (url.starts_with(start)) return scheme;
