@@ -160,8 +160,10 @@ void PlayerManager::leaveCast() {
 // The bar and the renderer may both tell of the end.
 void PlayerManager::cbStopWirelessTrialPaly(const QString& trialTime) {
   if (!mPlayerModel.isWireless || std::exchange(mCastHasEnded, true)) return;
+  const bool isWatched = trialTime.isNull();
+  if (isWatched) mControllerVC->moveToEnd();
   addPlayonlineRecord();
-  quitWirelessPlay(!trialTime.isNull());
+  quitWirelessPlay(!isWatched);
 }
 
 void PlayerManager::quitWirelessPlay(bool backToWindow) {

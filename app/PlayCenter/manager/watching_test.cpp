@@ -319,6 +319,28 @@ TEST_F(WatchingOnTv, AFinishedFileCastFromItsEndPageHasItsLengthAndGoesOnInTheWi
   EXPECT_GT(bar->currentTime(), 15);
 }
 
+class EndedThere : public WatchingOnTv, public testing::WithParamInterface<const char*> {};
+INSTANTIATE_TEST_SUITE_P(, EndedThere, testing::Values("by the bar", "by the renderer", "unseen"));
+
+TEST_P(EndedThere, AFilmBeginsAnew) {
+  ASSERT_TRUE(open(kPlainFilm));
+  castFilm();
+  ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
+  const int length = int(manager.player()->duration());
+  const bool isUnseen = GetParam() == std::string_view("unseen");
+  if (isUnseen) manager.playerWC()->window()->close();
+  ASSERT_TRUE(playsOnTo(length - 3));
+  if (GetParam() == std::string_view("by the bar")) {
+    tv.set("RelTime", "0:00:" + std::to_string(length - 1));
+  } else {
+    tv.set("TransportState", "STOPPED");
+  }
+  ASSERT_TRUE(
+      eventually([&] { return isUnseen ? !cast->isPlaying() : page->endView->isVisible(); }));
+  ASSERT_TRUE(open(kFilm));
+  EXPECT_EQ(PlayRecordManage::sharedInstance()->playlogItemWithVid(kPlainFilm)->resumePoint(), 0);
+}
+
 TEST_F(WatchingOnTv, AFailedCastIsOverWhenItsWindowIsClosed) {
   tv.script("SetAVTransportURI", support::soapFault(716));
   ASSERT_TRUE(open(kPlainFilm));
