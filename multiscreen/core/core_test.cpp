@@ -211,7 +211,8 @@ TEST_F(FileServer, GivesADownloadWithoutTheHeaderThatOnlyOurPlayerKnows) {
 
 TEST_F(FileServer, PassesOnAFilmThatAServerOfThisMachineHas) {
   support::HttpServer local;
-  for (const char* file : {"/list/a%20b/index.m3u8", "/list/a%20b/0.ts", "/list/c/0.ts"}) {
+  for (const char* file : {"/list/a%20b/index.m3u8", "/list/a%20b/0.ts", "/list/a%20b/high/0.ts",
+                           "/list/c/0.ts", "/list/a%20b/../c/0.ts", "/list/a%20b/%2e%2E/c/0.ts"}) {
     local.serve(file, support::HttpReply{.body = "0123456789"});
   }
   const std::string list = "/list/a%20b/index.m3u8";
@@ -223,12 +224,30 @@ TEST_F(FileServer, PassesOnAFilmThatAServerOfThisMachineHas) {
     std::string options, target, wanted;
   } cases[] = {{"", target, "0123456789200"},
                {"-r 2-3", secret + "/list/a%20b/0.ts", "23206"},
+               {"", secret + "/list/a%20b/high/0.ts", "0123456789200"},
                {"", secret + "/list/a%20b/1.ts", "404"},
                {"", secret + "/list/c/0.ts", "404"},
                {"", secret + "/list/a%20b/../c/0.ts", "404"},
+               {"", secret + "/list/a%20b/%2e%2E/c/0.ts", "404"},
                {"", list, "404"}};
   for (const auto& [options, asked, wanted] : cases) {
     EXPECT_TRUE(runBash(fetch(options, asked)).starts_with(wanted)) << asked;
+  }
+}
+
+TEST_F(FileServer, GoesWhereAServerOfThisMachineLeadsOnItself) {
+  support::HttpServer local;
+  local.serve("/here", {.headers = {"Location: film?part=1"}, .status = 302});
+  local.serve("/film", {.body = "0123456789", .chunked = true});
+  local.serve("/away", {.headers = {"Location: http://films.example/1"}, .status = 302});
+  local.serve("/round", {.headers = {"Location: /round"}, .status = 302});
+  const std::string server = "http://localhost:" + std::to_string(local.port());
+  const std::pair<const char*, const char*> cases[] = {
+      {"/here", "0123456789200"}, {"/away", "302"}, {"/round", "302"}};
+  for (const auto& [asked, wanted] : cases) {
+    const std::string target = core.convertHttpFileName(server + asked);
+    core.offerHttpFile(target);
+    EXPECT_EQ(runBash(fetch("", target)), wanted) << asked;
   }
 }
 

@@ -2,22 +2,33 @@
 
 #include <array>
 #include <fstream>
+#include <limits>
+#include <optional>
 #include <utility>
 
+#include <boost/asio/connect.hpp>
 #include <boost/asio/redirect_error.hpp>
 #include <boost/asio/use_awaitable.hpp>
 #include <boost/asio/write.hpp>
+#include <boost/beast/core/flat_buffer.hpp>
+#include <boost/beast/http.hpp>
 
 #include "common/http_server/http_answer.h"
 #include "common/osal/download_header.h"
-#include "common/osal/number_text.h"
+#include "multiscreen/upnp/http_client.h"
 
 namespace multiscreen {
 namespace {
 
+namespace asio = boost::asio;
+namespace http = boost::beast::http;
+using asio::use_awaitable;
+using asio::ip::tcp;
+
 // Renderers open a second connection while their first one stands still.
 constexpr int kThreads = 3;
 constexpr size_t kRelayedPiece = 256 * 1024;
+constexpr int kMostRedirects = 3;
 
 // A web site can make its own name lead to this machine, and its page could then read the file. A
 // request that names no host comes from no browser.
@@ -34,47 +45,88 @@ size_t startOfFilm(const std::string& file) {
   return DownloadHeaderLength(head).value_or(0);
 }
 
+// Of a server of this machine, whose address is such as "http://[::1]:8080".
+struct Answer {
+  tcp::socket source;
+  http::response<http::empty_body> head = {};
+  boost::beast::flat_buffer begun = {};  // what has come of the body
+};
+
+asio::awaitable<tcp::socket> connectTo(const std::string& server, asio::any_io_executor executor) {
+  const std::string authority = server.substr(kHttpScheme.size());
+  const size_t colon = authority.find(':', authority.find(']') + 1);
+  std::string host = authority.substr(0, colon);
+  if (host.starts_with('[')) host = host.substr(1, host.size() - 2);
+  const std::string port = colon == authority.npos ? "80" : authority.substr(colon + 1);
+
+  tcp::resolver resolver(executor);
+  const auto places = co_await resolver.async_resolve(host, port, use_awaitable);
+  tcp::socket socket(executor);
+  co_await asio::async_connect(socket, places, use_awaitable);
+  co_return socket;
+}
+
+asio::awaitable<Answer> ask(const std::string& server, const std::string& target,
+                            const service::HttpRequest& request, asio::any_io_executor executor) {
+  tcp::socket source = co_await connectTo(server, executor);
+  Answer answer{std::move(source)};
+  http::request<http::empty_body> question(http::string_to_verb(request.method), target, 11);
+  question.set(http::field::host, server.substr(kHttpScheme.size()));
+  if (const std::string range = request.header("range"); !range.empty())
+    question.set(http::field::range, range);
+  question.keep_alive(false);
+  co_await http::async_write(answer.source, question, use_awaitable);
+
+  do {
+    http::response_parser<http::empty_body> parser;
+    parser.body_limit(std::numeric_limits<uint64_t>::max());
+    co_await http::async_read_header(answer.source, answer.begun, parser, use_awaitable);
+    answer.head = parser.release();
+    // A busy server may say first that it is at work.
+  } while (answer.head.result_int() < 200);
+  co_return answer;
+}
+
+// Where on the same server an answer leads. The renderer finds its way to any other by itself.
+std::optional<std::string> redirection(const Answer& answer, const std::string& server,
+                                       const std::string& target) {
+  if (answer.head.result_int() / 100 != 3) return std::nullopt;
+  const std::string location(answer.head[http::field::location]);
+  const auto url = upnp::UpnpResolveURL(server + target, location);
+  if (!url || !url->starts_with(server + "/")) return std::nullopt;
+  return url->substr(server.size());
+}
+
 // Passes on what the server of this machine at that address answers. It closes afterwards.
-boost::asio::awaitable<bool> relay(service::HttpListener::Socket& socket,
-                                   const service::HttpRequest& request, std::string address) {
-  namespace asio = boost::asio;
-  using asio::use_awaitable;
-  const std::string host = address.substr(
-      kHttpScheme.size(), address.find('/', kHttpScheme.size()) - kHttpScheme.size());
-  const size_t colon = host.find(':');
-  const auto port =
-      static_cast<uint16_t>(colon == host.npos ? 80 : LeadingInt32(host.substr(colon + 1)));
-  service::HttpListener::Socket server(socket.get_executor());
-  co_await server.async_connect({asio::ip::address_v4::loopback(), port}, use_awaitable);
-
-  constexpr char kClose[] = "Connection: close\r\n";
-  const std::string target = request.target.substr(request.target.find('/', kFilesFolder.size()));
-  std::string head = request.method + " " + target + " HTTP/1.1\r\nHost: " + host + "\r\n" + kClose;
-  if (const auto range = request.headers.find("range"); range != request.headers.end()) {
-    head += "Range: " + range->second + "\r\n";
+asio::awaitable<bool> relay(tcp::socket& socket, const service::HttpRequest& request,
+                            const std::string& address) {
+  const std::string server = address.substr(0, address.find('/', kHttpScheme.size()));
+  std::string target = request.target.substr(request.target.find('/', kFilesFolder.size()));
+  Answer answer = co_await ask(server, target, request, socket.get_executor());
+  for (int redirects = 0; redirects < kMostRedirects; ++redirects) {
+    const auto next = redirection(answer, server, target);
+    if (!next) break;
+    target = *next;
+    answer = co_await ask(server, target, request, socket.get_executor());
   }
-  co_await asio::async_write(server, asio::buffer(head + "\r\n"), use_awaitable);
 
-  std::string piece(kRelayedPiece, '\0');
-  for (bool isFirst = true;; isFirst = false) {
-    boost::system::error_code end;
-    const size_t size = co_await server.async_read_some(asio::buffer(piece),
-                                                        asio::redirect_error(use_awaitable, end));
-    if (size == 0) co_return false;
-    std::string_view rest(piece.data(), size);
-    if (const size_t line = rest.find('\n'); isFirst && line != rest.npos) {
-      const std::string status = std::string(rest.substr(0, line + 1)) + kClose;
-      co_await asio::async_write(socket, asio::buffer(status), use_awaitable);
-      rest.remove_prefix(line + 1);
-    }
-    co_await asio::async_write(socket, asio::buffer(rest), use_awaitable);
+  answer.head.keep_alive(false);
+  http::response_serializer<http::empty_body> head(answer.head);
+  co_await http::async_write_header(socket, head, use_awaitable);
+  auto& piece = answer.begun;
+  for (boost::system::error_code end; !end;) {
+    co_await asio::async_write(socket, piece.data(), use_awaitable);
+    piece.clear();
+    piece.commit(co_await answer.source.async_read_some(piece.prepare(kRelayedPiece),
+                                                        asio::redirect_error(use_awaitable, end)));
   }
+  co_return false;
 }
 
 // A request's path is only ever a key, never a part of a file's name.
 struct MXWirelessHttpFileRequestHandler {
-  boost::asio::awaitable<bool> operator()(service::HttpListener::Socket& socket,
-                                          service::HttpRequest request) const {
+  asio::awaitable<bool> operator()(service::HttpListener::Socket& socket,
+                                   service::HttpRequest request) const {
     std::vector<std::string> headers;
     if (!namesThisMachine(request, socket.local_endpoint().address().to_string())) {
       co_return co_await service::sendText(socket, request, 403, headers, "");

@@ -19,9 +19,9 @@ inline bool isHttpAddress(std::string_view name) { return name.starts_with(kHttp
 // it.
 class MXWirelessHttpServerRunnable {
  public:
-  // The file for exactly this path of a request; empty when there is none. For an HTTP address, the
-  // server there, which answers only this machine, is asked for what follows the number in the
-  // path. On the server's threads.
+  // The file for exactly this path of a request; empty when there is none. For the HTTP address of
+  // a server on this machine, that is asked for what follows the number in the path. On the
+  // server's threads.
   using PathMapping = std::function<std::string(const std::string& urlPath)>;
 
   explicit MXWirelessHttpServerRunnable(PathMapping mapping);

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <random>
 
+#include "common/osal/hex_text.h"
 #include "multiscreen/core/dlna_protocol.h"
 
 namespace multiscreen {
@@ -12,6 +13,13 @@ namespace {
 int noProtocol() { return mapErrorCode(kNoTarget); }
 
 std::string folderOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
+
+// The parts of a playlist lie beside it or below.
+bool isPartOf(const std::string& playlist, const std::string& path) {
+  const std::string folder = folderOf(playlist);
+  return playlist.ends_with(".m3u8") && path.starts_with(folder) &&
+         PercentDecoded(path.substr(folder.size())).find("..") == std::string::npos;
+}
 
 // Televisions fetch from other addresses than they are found at, so who asks tells nothing. Only
 // the renderer in use is told this number.
@@ -200,9 +208,7 @@ void MultiScreen::offerHttpFile(Text urlPath) {
 
 std::string MultiScreen::offeredFile(Text urlPath) {
   const std::lock_guard lock(mFilesLock);
-  // The parts of a playlist lie beside it.
-  const bool isOffered = urlPath == mOfferedPath || (mOfferedPath.ends_with(".m3u8") &&
-                                                     folderOf(urlPath) == folderOf(mOfferedPath));
+  const bool isOffered = urlPath == mOfferedPath || isPartOf(mOfferedPath, urlPath);
   const auto found = mFileNames.find(mOfferedPath);
   return found == mFileNames.end() || !isOffered ? std::string() : found->second;
 }

@@ -182,7 +182,7 @@ void MXCoreMultiScreevIzudirInternal::wirelessPlayerStopEvent() {
   const bool isAtEnd =
       mCast.total > 0 && std::round(mCast.position) >= std::round(mCast.total) - kEndMargin;
   const bool isLive = projPage == "liveplayer";
-  if (isAtEnd && isLive) mCast.position = 0;
+  if (isAtEnd) mCast.position = isLive ? 0 : mCast.total;
   if (!isAtEnd || isLive) return sendError(MXCoreWirelessPlayerDelegate::kStoppedEarly);
   if (delegateAnswers(Message::EndPlay)) delegate->wirelessPlayerEndPlay(this);
 }

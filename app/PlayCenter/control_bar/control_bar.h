@@ -37,6 +37,8 @@ class ControllerBarViewController : public ControllerBarView,
   void showIdle(bool canPlayAgain);
   void updateState(PlayState state);
   void updateTime(double time);
+  // A renderer ends a film some seconds after the last time that it has told.
+  void moveToEnd() { mVideo.currentTime = std::max(mVideo.currentTime, mVideo.duration); }
   void updateDuration(double duration);
   void updateTrialTime(double time) { mVideo.trialTime = time; }
   void updateCacheTime(double fraction) { progressView->setCacheDoubleValue(fraction); }

@@ -221,7 +221,7 @@ class PlayerManager : public QObject,
   QVariantMap chosenStream() const;
   bool isCastUnseen() const;
   void rejoinCast();
-  QString offerLocalFile() const;
+  QString addressForRenderer(const QString& film) const;
   double getCurrentProjPlayTime() const;
   void pauseBeneathCast();
   void wirelessModel(bool casting);

@@ -1,16 +1,14 @@
 // Casting the loaded video, following the cast, and going on in the window after it.
 
-#include <QUrl>
-
+#include "app/ComponentCenter/controls/alert.h"
 #include "app/NUVNotification/commands.h"
 #include "app/PlayCenter/cast_player/wireless_player.h"
+#include "app/PlayCenter/cast_support/cast_source.h"
 #include "app/PlayCenter/control_bar/control_bar.h"
 #include "app/PlayCenter/error_page/error_page.h"
-#include "app/PlayCenter/manager/local_file_helper.h"
 #include "app/PlayCenter/manager/player_manager.h"
 #include "player/playerengine/engine/engine_player.h"
 #include "player/playerengine/prerequest/prerequest_manager.h"
-#include "sdk/support/reachability.h"
 #include "sdk/values/safe_value.h"
 
 MXCoreWirelessPlayer* PlayerManager::castPlayer() { return MXCoreWirelessPlayer::shardeInstance(); }
@@ -22,16 +20,13 @@ void PlayerManager::projCurrentVideo(const QVariantMap& deviceInfo) {
     return;
   }
   double end = mPlayerModel.upsMediaInfo.duration;
-  QString url;
+  QString film = MVHD_stringValueForKey(mPlayerModel.playParam, command_keys::kFilepath);
   if (mPlayerModel.isOnlinePlayType()) {
     mCastStream = chosenStream();
-    url = MVHD_stringValueForKey(mCastStream, "m3u8_url");
+    film = MVHD_stringValueForKey(mCastStream, "m3u8_url");
     end = MVHD_floatValueForKey(mCastStream, "milliseconds_video") / kMillisecondsPerSecond;
-    // The local service answers only this machine.
-    if (isThisMachine(QUrl(url).host())) url = castPlayer()->getHttpFileUrl(url);
-  } else {
-    url = offerLocalFile();
   }
+  const QString url = addressForRenderer(film);
   if (url.isEmpty()) {
     // It plays in the window, and the renderer must not go on with the video before.
     if (mPlayerModel.isWireless) quitWirelessPlay(true);
@@ -83,12 +78,12 @@ void PlayerManager::rejoinCast() {
   addPlayonlineRecord();
 }
 
-QString PlayerManager::offerLocalFile() const {
-  const QString path = MVHD_stringValueForKey(mPlayerModel.playParam, command_keys::kFilepath);
-  if (path.isNull()) return {};
-  const bool isAddress = path.startsWith(kFileScheme);
-  return castPlayer()->getHttpFileUrl(
-      isAddress ? QUrl::fromPercentEncoding(path.mid(qstrlen(kFileScheme)).toUtf8()) : path);
+// Empty when there is none, and then the viewer may be told why.
+QString PlayerManager::addressForRenderer(const QString& film) const {
+  if (film.isEmpty()) return {};
+  const CastSource source = CastSource::of(film);
+  if (!source.refusal.isEmpty()) showAlertWithMessageText(source.refusal, mRootLayerVC);
+  return source.isOnlyHere ? castPlayer()->getHttpFileUrl(source.address) : source.address;
 }
 
 double PlayerManager::getCurrentProjPlayTime() const {
@@ -160,8 +155,10 @@ void PlayerManager::leaveCast() {
 // The bar and the renderer may both tell of the end.
 void PlayerManager::cbStopWirelessTrialPaly(const QString& trialTime) {
   if (!mPlayerModel.isWireless || std::exchange(mCastHasEnded, true)) return;
+  const bool isWatched = trialTime.isNull();
+  if (isWatched) mControllerVC->moveToEnd();
   addPlayonlineRecord();
-  quitWirelessPlay(!trialTime.isNull());
+  quitWirelessPlay(!isWatched);
 }
 
 void PlayerManager::quitWirelessPlay(bool backToWindow) {

@@ -1,5 +1,6 @@
 // The manager with its window, the real engine and the local service.
 
+#include <QDialog>
 #include <QDropEvent>
 #include <QLineEdit>
 #include <QMimeData>
@@ -317,6 +318,51 @@ TEST_F(WatchingOnTv, AFinishedFileCastFromItsEndPageHasItsLengthAndGoesOnInTheWi
   cast->view()->stopButton->click();
   ASSERT_TRUE(plays());
   EXPECT_GT(bar->currentTime(), 15);
+}
+
+TEST_F(WatchingOnTv, AStreamOfThisMachineIsHandedOnAndOneWithALoginPlaysInTheWindow) {
+  const auto film = support::mediaFile({.seconds = 30});
+  support::HttpServer server;
+  server.serve("/film.mp4", support::HttpReply{.file = film});
+  const std::string stream = server.url("/film.mp4?key=1");
+  manager.openLocal({{"filepath", stream.c_str()}});
+  ASSERT_TRUE(plays());
+  castFilm();
+  ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
+  const std::string told = tv.actions().at(0);
+  const size_t url = told.find("http://");
+  const std::string fetched = support::runShell(
+      "curl -s --noproxy '*' '" + told.substr(url, told.find(' ', url) - url) + "' | wc -c");
+  EXPECT_EQ(std::stoul(fetched), std::filesystem::file_size(film)) << told;
+
+  manager.openLocal({{"filepath", ("http://viewer:secret@" + stream.substr(7)).c_str()}});
+  EXPECT_TRUE(
+      eventually([&] { return manager.playerWC()->window()->findChild<QDialog*>() != nullptr; }));
+  EXPECT_FALSE(cast->view()->isVisible());
+  EXPECT_TRUE(plays());
+  EXPECT_EQ(casts(), 1);
+}
+
+class EndedThere : public WatchingOnTv, public testing::WithParamInterface<const char*> {};
+INSTANTIATE_TEST_SUITE_P(, EndedThere, testing::Values("by the bar", "by the renderer", "unseen"));
+
+TEST_P(EndedThere, AFilmBeginsAnew) {
+  ASSERT_TRUE(open(kPlainFilm));
+  castFilm();
+  ASSERT_TRUE(eventually([&] { return cast->isPlaying(); }));
+  const int length = int(manager.player()->duration());
+  const bool isUnseen = GetParam() == std::string_view("unseen");
+  if (isUnseen) manager.playerWC()->window()->close();
+  ASSERT_TRUE(playsOnTo(length - 3));
+  if (GetParam() == std::string_view("by the bar")) {
+    tv.set("RelTime", "0:00:" + std::to_string(length - 1));
+  } else {
+    tv.set("TransportState", "STOPPED");
+  }
+  ASSERT_TRUE(
+      eventually([&] { return isUnseen ? !cast->isPlaying() : page->endView->isVisible(); }));
+  ASSERT_TRUE(open(kFilm));
+  EXPECT_EQ(PlayRecordManage::sharedInstance()->playlogItemWithVid(kPlainFilm)->resumePoint(), 0);
 }
 
 TEST_F(WatchingOnTv, AFailedCastIsOverWhenItsWindowIsClosed) {
