@@ -72,8 +72,11 @@ TEST_F(Interfaces, EveryChannelFillsItsModulesWithTitlesThatPlay) {
 
 TEST_F(Interfaces, AChannelListsEachTitleOnceAndRepeatsNoneInItsHead) {
   constexpr size_t kOwnFilms = 211;  // more than a page
-  for (size_t i = 1; i <= kOwnFilms; ++i)
-    create_hard_link(support::mediaFile(), mFilms / ("film " + std::to_string(i) + ".mp4"));
+  // Links can't lead to another file system.
+  const std::filesystem::path film = mFilms / "film 1.mp4";
+  copy_file(support::mediaFile(), film);
+  for (size_t i = 2; i <= kOwnFilms; ++i)
+    create_hard_link(film, mFilms / ("film " + std::to_string(i) + ".mp4"));
   const auto listedIn = [&](const char* channel) {
     std::multiset<std::string> listed;
     Json::Value page;
