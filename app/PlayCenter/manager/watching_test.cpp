@@ -473,6 +473,19 @@ TEST_F(Watching, ThePostersTitleNamesTheWindowWhileTheFilmLoads) {
   EXPECT_EQ(manager.playerWC()->window()->windowTitle(), "Poster");
 }
 
+TEST_F(Watching, AFilmsAddressNamesTheWindowAsPeopleReadIt) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"http://127.0.0.1:1/My%20Film.mp4", "My Film[本地]"},
+      {"http://127.0.0.1:1/%E7%94%B5%E5%BD%B1%201%2F2.x.mp4?token=a/b.c", "电影 1/2.x[本地]"},
+      {"http://ann:secret@127.0.0.1:1", "[本地]"},
+      {"/films/My%20Film.mp4", "My%20Film[本地]"},
+  };
+  for (const auto& [path, title] : cases) {
+    manager.openLocal({{"filepath", path}});
+    EXPECT_EQ(manager.playerWC()->window()->windowTitle(), title);
+  }
+}
+
 TEST_F(Watching, AFailedStartKeepsThePositionAndItsRetryPlays) {
   ASSERT_TRUE(open(kPlainFilm));
   seekTo(20);
