@@ -233,6 +233,7 @@ class PlayerManager : public QObject,
   void playDidFail(const OPError& error);
   void showTitleOfRefused(const QString& vid);
   void featureDidStart();
+  void notePlaceOfNewFilm();
   void switchDidFinish(const QVariantMap& userInfo);
   void writeStartRecord(int playCodes);
   void writeEndRecord(int64_t position);

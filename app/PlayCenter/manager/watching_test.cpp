@@ -1005,6 +1005,29 @@ TEST_F(Watching, AShowGoesOnWithTheEpisodeThatWasWatchedLast) {
   EXPECT_EQ(manager.player(), engine) << "it plays already";
 }
 
+TEST_F(Watching, TheNextEpisodeHasBegunWithItsFirstPicture) {
+  const auto closeAtFirstPicture = [&] {
+    ASSERT_TRUE(eventually([&] {
+      return manager.player()->state() == kStateVideoPlaying &&
+             manager.player()->vid() == episode(kShortShow, 3);
+    }));
+    manager.playerWC()->window()->close();
+  };
+  const QVariantMap show{{"vid", kShortShow}, {"type", "showid"}};
+  ASSERT_TRUE(open(episode(kShortShow, 2)));
+  ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
+  manager.seekPlayer(37);
+  closeAtFirstPicture();
+  manager.openNetFile(show);
+  ASSERT_TRUE(plays(episode(kShortShow, 3)));
+
+  seekTo(18);
+  manager.playerWC()->window()->close();
+  manager.openNetFile(show);
+  closeAtFirstPicture();
+  EXPECT_GE(PlayRecordManage::sharedInstance()->playlogItemWithShowid(kShortShow)->point, 18);
+}
+
 TEST_F(Watching, AShowWhoseFolderWasRenamedGoesOnWhereItStoppedAndStandsOnceInTheHistory) {
   create_directory(ownFilms / "old film");
   for (const char* name : {"old film/1.mp4", "old film/2.mp4", "old film/3.mp4"})
