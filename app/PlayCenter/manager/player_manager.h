@@ -188,6 +188,7 @@ class PlayerManager : public QObject,
   void updatePlayListView(const QString& pageSource);
   void openByDataSource(const QVariantMap& request);
   QVariantMap requestAgain(const char* source) const;
+  void passOnChoices(QVariantMap& request, bool toSameFilm) const;
   QString languageToAskFor() const;
   std::optional<QVariantMap> nextRequest(bool automatic) const;
   void prepareNext();
@@ -211,7 +212,6 @@ class PlayerManager : public QObject,
   void showCoverOfMusic();
   bool delaysChosenFile() const;
   QString filmName() const;
-  void passOnTracks(QVariantMap& next) const;
   void hashPlayedFile();
   QString localPlayFileTitle() const;
 

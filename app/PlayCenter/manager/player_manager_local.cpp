@@ -207,11 +207,6 @@ QString PlayerManager::filmName() const {
   return mPlayerModel.isLocalPlayType() ? mLocal.localPlayFilePath : mPlayerModel.encodevid();
 }
 
-void PlayerManager::passOnTracks(QVariantMap& next) const {
-  const bool isPlaylist = mPlayerMediaListVC->dataSourceType == data_sources::kPlaylist;
-  isPlaylist ? mTracks.passOnToOtherFilm(next) : mTracks.passOn(next);
-}
-
 // A chosen file keeps its delay with its copy.
 bool PlayerManager::delaysChosenFile() const {
   return !mTracks.localPlaySubtitlePath().isEmpty() &&
