@@ -1019,7 +1019,8 @@ TEST_F(Watching, TheNextEpisodeHasBegunWithItsFirstPicture) {
   manager.seekPlayer(37);
   closeAtFirstPicture();
   manager.openNetFile(show);
-  ASSERT_TRUE(plays(episode(kShortShow, 3)));
+  ASSERT_EQ(manager.player()->vid(), episode(kShortShow, 3));
+  ASSERT_TRUE(plays());
 
   seekTo(18);
   manager.playerWC()->window()->close();
