@@ -46,9 +46,9 @@ const Catalogue& Question::catalogue() const {
   return *heldCatalogue;
 }
 
-std::optional<Play> Question::present(Play play) const {
+Play Question::present(Play play) const {
   const auto entry = catalogue().find(play.videoId);
-  if (!entry) return std::nullopt;
+  if (!entry) return play;
   play.videoId = entry->video.id;
   play.showId = entry->title.isShow ? entry->title.id : "";
   return play;
@@ -58,9 +58,9 @@ std::vector<Play> Question::plays(const std::string& viewer) const {
   std::vector<Play> plays;
   std::set<std::string> listed;
   for (const Play& stored : viewers.plays(viewer)) {
-    const auto play = present(stored);
-    if (play && listed.insert(play->showId.empty() ? play->videoId : play->showId).second)
-      plays.push_back(*play);
+    const Play play = present(stored);
+    if (listed.insert(play.showId.empty() ? play.videoId : play.showId).second)
+      plays.push_back(play);
   }
   return plays;
 }

@@ -43,9 +43,9 @@ struct Question {
   const Catalogue& catalogue() const;
   mutable std::shared_ptr<const Catalogue> heldCatalogue = {};
 
-  // The user's films have had other ids. This has those of today, if the film is still there.
-  std::optional<Play> present(Play play) const;
-  // What is still there, with one entry for a video or show.
+  // The user's films have had other ids. This has those of today, unless the film is away.
+  Play present(Play play) const;
+  // One for a video or show. The film may be away, as with its drive.
   std::vector<Play> plays(const std::string& viewer) const;
 };
 

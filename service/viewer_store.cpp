@@ -23,9 +23,10 @@ Account accountFrom(const std::string& name, const Json::Value& stored) {
 }
 
 Play playFrom(const Json::Value& stored) {
-  return {stored["video"].asString(),   stored["show"].asString(), stored["playlist"].asString(),
-          stored["at"].asInt64(),       stored["type"].asInt64(),  stored["time"].asInt64(),
-          stored["language"].asString()};
+  return {stored["video"].asString(),    stored["show"].asString(), stored["playlist"].asString(),
+          stored["at"].asInt64(),        stored["type"].asInt64(),  stored["time"].asInt64(),
+          stored["language"].asString(), stored["name"].asString(), stored["showName"].asString(),
+          stored["number"].asInt64(),    stored["length"].asInt64()};
 }
 
 Json::Value stored(const Play& play) {
@@ -37,6 +38,10 @@ Json::Value stored(const Play& play) {
   value["type"] = play.type;
   value["time"] = play.time;
   value["language"] = play.language;
+  value["name"] = play.name;
+  value["showName"] = play.showName;
+  value["number"] = play.number;
+  value["length"] = play.length;
   return value;
 }
 

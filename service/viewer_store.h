@@ -33,12 +33,18 @@ struct Account {
 
 struct Play {
   std::string videoId;
-  std::string showId;  // empty for a film
-  std::string playlistId;
+  std::string showId = {};  // empty for a film
+  std::string playlistId = {};
   int64_t milliseconds = 0;
   int64_t type = 0;  // "tp", as the client gave it
   int64_t time = 0;  // seconds since 1970
-  std::string language;
+  std::string language = {};
+
+  // As the film was then, for when its drive is away. Plays of earlier versions lack them.
+  std::string name = {};
+  std::string showName = {};
+  int64_t number = 0;  // within its show
+  int64_t length = 0;  // milliseconds
 };
 
 struct Comment {

@@ -1,7 +1,9 @@
 #include "app/Launch/launch_items.h"
 
 #include "app/ConfigCenter/prismo/online_config.h"
+#include "app/DB/realm_fetcher.h"
 #include "app/NUVNotification/commands.h"
+#include "app/PlayCenter/play_record/play_record_manage.h"
 #include "tests/qt_main/test_window.h"
 #include "tests/support/http_server.h"
 #include "tests/support/temp_folder.h"
@@ -26,6 +28,18 @@ TEST(LaunchItems, AServiceThatWasAwayAtTheStartIsAskedAtARefreshAndByItself) {
   EXPECT_TRUE(support::runUntil([] {
     return PrismoOnlineConfig::shareInstance()->configWithKey("mvmac_channel").isValid();
   }));
+}
+
+TEST(LaunchItems, AGuestGoesOnWhereTheLastRunEnded) {
+  const support::TempHome home;
+  NUVRealmFetcher* const stored = NUVRealmFetcher::sharedInstance();
+  stored->setup();
+  NUVPlayLogItemModel film;
+  film.videoid = film.videoTitle = "a";
+  stored->addOrUpdateLocalPlayerRecordWithPlayLogModel(film);
+  NUVInitDownloadLaunchItem::launcherItem();
+  EXPECT_TRUE(support::runUntil(
+      [] { return PlayRecordManage::sharedInstance()->playlogItemWithVid("a").has_value(); }));
 }
 
 }  // namespace

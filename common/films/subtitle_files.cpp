@@ -26,8 +26,9 @@ std::string comparable(const fs::path& path) {
   return result;
 }
 
-// Where it would lie beside its film, without its ending: "Subs/Film/2_English.srt" is that of
-// "Film" as well as "Film.en.srt".
+// Where a film or its subtitles would lie if they lay side by side, without their ending:
+// "Subs/Film/2_English.srt" belongs to "Film" as well as "Film.en.srt". Films may lie in "Subs"
+// too.
 fs::path placeBesideFilm(const fs::path& path) {
   fs::path place;
   for (const fs::path& part : path.parent_path()) {
@@ -36,9 +37,7 @@ fs::path placeBesideFilm(const fs::path& path) {
   return place / path.stem();
 }
 
-std::string filmKey(const std::string& path) {
-  return comparable(fs::path(path).replace_extension());
-}
+std::string filmKey(const std::string& path) { return comparable(placeBesideFilm(path)); }
 
 // "Film-trailer" and "Extras/Cast", but not "Film 2".
 bool comesWithAFilm(const fs::path& stem) {
@@ -108,7 +107,7 @@ bool SubtitleFiles::isOfNamesake(const std::string& subtitle, const std::string&
   const bool isListed = std::any_of(first, last, [&](auto& each) { return each.second == film; });
   const std::string place = placeBesideFilm(subtitle);
   const auto isNamedAfter = [&](const std::string& path) {
-    return place.starts_with(fs::path(path).replace_extension().native());
+    return place.starts_with(placeBesideFilm(path).native());
   };
   return isListed && !isNamedAfter(film) &&
          std::any_of(first, last, [&](auto& each) { return isNamedAfter(each.second); });
@@ -149,14 +148,16 @@ std::string desktopLanguage() {
 }
 
 std::vector<SubtitleFile> subtitlesBeside(const fs::path& film, const std::string& language) {
-  // The folder's name tells whether it is one film's.
   std::error_code ignored;
-  const fs::path folder = fs::absolute(film, ignored).lexically_normal().parent_path(),
-                 around = folder.parent_path();
+  const fs::path path = fs::absolute(film, ignored).lexically_normal();
+  // The folder's name tells whether it is one film's, but "Subs" tells nothing.
+  fs::path named = path.parent_path();
+  while (isSubtitleFolder(named.filename())) named = named.parent_path();
+  const fs::path around = named.parent_path(), within = path.lexically_relative(around);
   std::vector<std::string> films, subtitles;
-  list(around, folder.filename(), 0, films, subtitles);
+  list(around, within.parent_path(), 0, films, subtitles);
   std::ranges::sort(subtitles);
-  auto found = SubtitleFiles(films, subtitles).of(folder.filename() / film.filename(), language);
+  auto found = SubtitleFiles(films, subtitles).of(within, language);
   for (SubtitleFile& file : found) file.path = around / file.path;
   return found;
 }

@@ -11,6 +11,19 @@ namespace {
 namespace fs = std::filesystem;
 using Names = std::vector<std::string>;
 
+Names foundBeside(const fs::path& film, const Names& files) {
+  const support::TempFolder root;
+  const fs::path folder = (root / film).parent_path();
+  for (const std::string& name : files) {
+    create_directories((folder / name).parent_path());
+    EXPECT_TRUE(WriteWholeFile(folder / name, ""));
+  }
+  Names found;
+  for (const SubtitleFile& file : subtitlesBeside(root / film, "ru"))
+    found.push_back(fs::path(file.path).lexically_relative(folder));
+  return found;
+}
+
 TEST(SubtitleFiles, OfAFilmAreThoseNamedAfterItOrAloneWithIt) {
   const struct {
     const char* what;
@@ -45,16 +58,22 @@ TEST(SubtitleFiles, OfAFilmAreThoseNamedAfterItOrAloneWithIt) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);
-    const support::TempFolder folder;
-    const fs::path film = folder / "Heat/Film.mkv";
-    for (const std::string& name : c.beside) {
-      create_directories((film.parent_path() / name).parent_path());
-      ASSERT_TRUE(WriteWholeFile(film.parent_path() / name, ""));
-    }
+    EXPECT_EQ(foundBeside("Heat/Film.mkv", c.beside), c.found);
+  }
+}
+
+TEST(SubtitleFiles, OfAFilmInAFolderForSubtitlesAreFoundBesideIt) {
+  const struct {
+    const char* film;
+    Names beside;
     Names found;
-    for (const SubtitleFile& file : subtitlesBeside(film, "ru"))
-      found.push_back(fs::path(file.path).lexically_relative(film.parent_path()));
-    EXPECT_EQ(found, c.found);
+  } cases[] = {{"subs/Film.mkv", {"Film 2.mkv", "Film.srt", "Film 2.srt"}, {"Film.srt"}},
+               {"字幕/Subs/Film.mkv",
+                {"Subs/Film.de.srt", "English.srt"},
+                {"English.srt", "Subs/Film.de.srt"}},
+               {"subs/film.mkv", {"Film.mkv", "film.mkv", "Film.srt", "film.srt"}, {"film.srt"}}};
+  for (const auto& c : cases) {
+    EXPECT_EQ(foundBeside(fs::path("Heat") / c.film, c.beside), c.found) << c.film;
   }
 }
 

@@ -76,7 +76,7 @@ Titles PageMaker::newestOwn() const {
   }
   std::set<std::string> seen;
   for (const Play& play : mQuestion.plays(viewer)) {
-    seen.insert(mQuestion.catalogue().find(play.videoId)->title.id);
+    if (const auto entry = mQuestion.catalogue().find(play.videoId)) seen.insert(entry->title.id);
   }
   Titles titles = channel(kOwnChannel);
   std::ranges::stable_sort(titles, std::greater(), [&](const Title* title) {
@@ -104,7 +104,7 @@ Json::Value PageMaker::followedShows(const Category& category) const {
   Json::Value items(Json::arrayValue);
   for (const Play& play : mQuestion.plays(user)) {
     const auto entry = mQuestion.catalogue().find(play.videoId);
-    if (play.showId.empty() || items.size() == kLine) continue;
+    if (!entry || play.showId.empty() || items.size() == kLine) continue;
     const int64_t length = std::max<int64_t>(mQuestion.films.milliseconds(*entry), 1);
     Json::Value& item = items.append(itemOf(mQuestion, entry->title, kWide));
     item["subtitle"] = nameWithin(entry->title, entry->video) + " 看至" +

@@ -72,8 +72,11 @@ TEST_F(Interfaces, EveryChannelFillsItsModulesWithTitlesThatPlay) {
 
 TEST_F(Interfaces, AChannelListsEachTitleOnceAndRepeatsNoneInItsHead) {
   constexpr size_t kOwnFilms = 211;  // more than a page
-  for (size_t i = 1; i <= kOwnFilms; ++i)
-    create_hard_link(support::mediaFile(), mFilms / ("film " + std::to_string(i) + ".mp4"));
+  // Links can't lead to another file system.
+  const std::filesystem::path film = mFilms / "film 1.mp4";
+  copy_file(support::mediaFile(), film);
+  for (size_t i = 2; i <= kOwnFilms; ++i)
+    create_hard_link(film, mFilms / ("film " + std::to_string(i) + ".mp4"));
   const auto listedIn = [&](const char* channel) {
     std::multiset<std::string> listed;
     Json::Value page;
@@ -320,6 +323,46 @@ TEST_F(Interfaces, AFilmStandsOnceInTheHistoryAlsoUnderItsFormerId) {
   EXPECT_EQ(history()[0]["point"], 2);
   playLog("delete", {{"nlid", "device"}, {"v", "holiday"}});
   EXPECT_EQ(history().size(), 0u);
+}
+
+TEST_F(Interfaces, AFilmWhoseDriveIsAwayKeepsItsPlaceInTheHistory) {
+  for (const char* name : {"Heat.mp4", "Dark/Dark 1.mp4", "Dark/Dark 2.mp4", "Dark/Dark 3.mp4"}) {
+    create_directories((mFilms / name).parent_path());
+    copy_file(support::mediaFile({.seconds = 4}), mFilms / name);
+  }
+  const Account ann = mService->viewers().signIn("Ann");
+  const auto history = [&] {
+    Json::Value plays = playLog("get", {{"stoken", ann.stoken()}})["results"];
+    for (Json::Value& play : plays) play.removeMember("img");
+    return plays;
+  };
+  const auto homePage = [&] { return get("/columnbus?channel=精选&userId=" + ann.id).body; };
+  const std::string heat = idOf("Heat"), show = idOf("Dark 3");
+  for (const std::string& id : {heat, show})
+    playLog("push", {{"stoken", ann.stoken()}, {"v", id}, {"po", "1000"}});
+  // Earlier versions knew no more.
+  mService->viewers().addPlay(ann.id, {"long ago", "", "", 2000, 0, 0, ""});
+  const Json::Value plays = history();
+  ASSERT_EQ(plays.size(), 3u);
+  EXPECT_EQ(plays[0]["point"], 2);
+  EXPECT_EQ(plays[0]["playpercent"], 0) << "it would begin anew";
+  EXPECT_NE(plays[0]["title"], "");
+  EXPECT_EQ(plays[1]["show_name"], "Dark");
+  const std::string episode = plays[1]["videoid"].asString();
+  EXPECT_EQ(plays[1]["playpercent"], 25);
+  EXPECT_THAT(homePage(), HasSubstr(" 看至25%"));
+
+  rename(mFilms, mHome / "drive");
+  restart();
+  EXPECT_EQ(history(), plays);
+  EXPECT_THAT(homePage(), Not(HasSubstr(" 看至25%")));
+  EXPECT_EQ(playInfo("vid=" + episode)["error"]["code"], kNoSuchVideo);
+  playLog("push", {{"stoken", ann.stoken()}, {"v", episode}, {"po", "3000"}});
+  EXPECT_EQ(history()[0]["playpercent"], 75) << "a film may play on for a while";
+  playLog("delete", {{"stoken", ann.stoken()}, {"v", heat}});
+  rename(mHome / "drive", mFilms);
+  EXPECT_EQ(idOf("Dark 3"), show);
+  EXPECT_EQ(history().size(), 2u);
 }
 
 TEST_F(Interfaces, OnlyAUserSendsACommentAndItStays) {

@@ -34,23 +34,45 @@ Json::Value outcome(bool isGood) {
   return answer;
 }
 
-Json::Value describe(const Question& question, const Play& play, const Entry& entry) {
-  const int64_t length = std::max<int64_t>(question.films.milliseconds(entry), 1);
+void noteFilm(const Question& question, const Entry& entry, Play& play) {
+  play.name = entry.video.name;
+  play.showName = entry.title.isShow ? entry.title.name : "";
+  play.number = entry.video.number;
+  play.length = question.films.milliseconds(entry);
+}
+
+Json::Value describe(const Question& question, Play play) {
+  if (const auto entry = question.catalogue().find(play.videoId)) noteFilm(question, *entry, play);
   Json::Value value;
   value["videoid"] = play.videoId;
   value["showid"] = play.showId;
   value["albumid"] = play.playlistId;
-  value["title"] = entry.video.name;
-  value["img"] = pictureAddress(question, entry.video.id, kWide);
+  value["title"] = play.name.empty() ? "找不到的影片" : play.name;
+  value["img"] = pictureAddress(question, play.videoId, kWide);
   value["point"] = play.milliseconds / 1000;
-  value["duration"] = (length + 500) / 1000;
-  value["playpercent"] = std::min(play.milliseconds, length) * 100 / length;
+  value["duration"] = (play.length + 500) / 1000;
+  // At 100 the client begins a film anew.
+  value["playpercent"] =
+      play.length > 0 ? std::min(play.milliseconds, play.length) * 100 / play.length : 0;
   value["tp"] = play.type;
   value["lastupdate"] = play.time;
   value["lang_name"] = play.language;
-  value["show_name"] = entry.title.isShow ? entry.title.name : "";
-  if (entry.title.isShow) value["show_videostage"] = value["show_videoseq"] = entry.video.number;
+  value["show_name"] = play.showName;
+  if (!play.showId.empty()) value["show_videostage"] = value["show_videoseq"] = play.number;
   return value;
+}
+
+// Of the video that is meant. A film whose drive has just gone may still play on, and is known from
+// its last play.
+std::optional<Play> playOf(const Question& question, const std::string& viewer) {
+  Play play = question.present({question.parameter("v")});
+  if (const auto entry = question.catalogue().find(play.videoId)) {
+    noteFilm(question, *entry, play);
+    return play;
+  }
+  const std::vector<Play> plays = question.plays(viewer);
+  const auto last = std::ranges::find(plays, play.videoId, &Play::videoId);
+  return last == plays.end() ? std::nullopt : std::optional(*last);
 }
 
 }  // namespace
@@ -62,33 +84,31 @@ Answer listPlays(const Question& question) {
   const std::vector<Play> plays = question.plays(viewer);
   for (const Play& play :
        pageOf(plays, question.number("pg", 1), question.number("pz", kUsualCount))) {
-    answer["results"].append(
-        describe(question, play, question.catalogue().find(play.videoId).value()));
+    answer["results"].append(describe(question, play));
   }
   return jsonAnswer(answer);
 }
 
 Answer pushPlay(const Question& question) {
   const std::string viewer = viewerOf(question);
-  const auto entry = question.catalogue().find(question.parameter("v"));
-  if (viewer.empty() || !entry) return jsonAnswer(outcome(false));
+  std::optional<Play> play = playOf(question, viewer);
+  if (viewer.empty() || !play) return jsonAnswer(outcome(false));
   const Playlist* playlist = findPlaylist(question.parameter("fid"));
-  question.viewers.addPlay(
-      viewer,
-      {entry->video.id, entry->title.isShow ? entry->title.id : "", playlist ? playlist->id : "",
-       std::max<int64_t>(LeadingInteger(question.parameter("po")), 0), question.number("tp", 0),
-       std::time(nullptr), languageOf(question)});
+  play->playlistId = playlist ? playlist->id : "";
+  play->milliseconds = std::max<int64_t>(LeadingInteger(question.parameter("po")), 0);
+  play->type = question.number("tp", 0);
+  play->time = std::time(nullptr);
+  play->language = languageOf(question);
+  question.viewers.addPlay(viewer, *play);
   return jsonAnswer(outcome(true));
 }
 
 Answer deletePlay(const Question& question) {
   const std::string viewer = viewerOf(question);
   if (viewer.empty()) return jsonAnswer(outcome(false));
-  const auto present = [&](const Play& play) { return question.present(play).value_or(play); };
-  const Play meant =
-      present({question.parameter("v"), question.parameter("shid"), "", 0, 0, 0, ""});
+  const Play meant = question.present({question.parameter("v"), question.parameter("shid")});
   question.viewers.removePlays(viewer, [&](const Play& stored) {
-    const Play play = present(stored);
+    const Play play = question.present(stored);
     return play.videoId == meant.videoId || (!play.showId.empty() && play.showId == meant.showId);
   });
   return jsonAnswer(outcome(true));

@@ -79,13 +79,20 @@ void Tour::stopSignedIn() {
   });
 }
 
-// As a guest, the viewer has watched nothing.
+// As a guest, the viewer has watched nothing. The service takes its time for the place of the quit.
 void Tour::restartAndGoOnFromHomePage() {
+  constexpr const char* kPlaces = "/playlog/open/push.json";
   signIn();
   openShow();
   mViewer.seek(1, 0.3);
-  stopSignedIn();
+  const double seen = 0.3 * desktop::kClockFilmSeconds + 3;
+  mViewer.await("the film runs on", [&] { return mViewer.awaitClock(1) > seen; });
+  mStage.service().script(kPlaces, {.delay = std::chrono::seconds(1)});
   quit();
+  const auto plays = mStage.service().viewers().plays(mAccount.id);
+  mStoppedAt = static_cast<double>(plays.at(0).milliseconds) / 1000;
+  require("the service knows where the viewer has quit", mStoppedAt >= seen);
+  mStage.service().restore(kPlaces);
   mStage.startClient();
   goOnFromRecentShows(1);
 }

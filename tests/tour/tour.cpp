@@ -28,6 +28,7 @@ Tour::Tour(desktop::Stage& stage) : mStage(stage), mViewer(stage) {
 
 void Tour::quit() {
   mViewer.await("the client runs with its daemon", [&] { return mStage.processes().size() >= 2; });
+  mViewer.turnTo(desktop::main_window::kTitle);  // another window may just be closing
   mViewer.screen.press("Control_L+q");
   require("the client ends well", mStage.client().wait() == 0);
   require("no process is left", support::waitUntil([&] { return mStage.processes().empty(); }));

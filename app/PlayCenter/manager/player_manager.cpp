@@ -252,8 +252,7 @@ bool PlayerManager::showPlayWindow() {
 
 void PlayerManager::playVideoWithParam(const QVariantMap& request) {
   QVariantMap param = request;
-  MVHD_setObject(param, languageToAskFor(), "lang");
-  passOnTracks(param);
+  passOnChoices(param, false);
   openByDataSource(param);
 }
 
@@ -362,11 +361,17 @@ void PlayerManager::updatePlayListView(const QString& pageSource) {
 QVariantMap PlayerManager::requestAgain(const char* source) const {
   QVariantMap request = mPlayerModel.playParam;
   request[kVvSource] = source;
+  passOnChoices(request, true);
   // "lang" follows the viewer, but counts only without a code.
-  MVHD_setObject(request, languageToAskFor(), "lang");
   if (!mPlayerModel.currentLang().isEmpty()) request.remove("langcode");
-  mTracks.passOn(request);
   return request;
+}
+
+// Each episode of a show is the same film. A playlist goes on with another.
+void PlayerManager::passOnChoices(QVariantMap& request, bool toSameFilm) const {
+  MVHD_setObject(request, languageToAskFor(), "lang");
+  const bool isPlaylist = mPlayerMediaListVC->dataSourceType == data_sources::kPlaylist;
+  toSameFilm || !isPlaylist ? mTracks.passOn(request) : mTracks.passOnToOtherFilm(request);
 }
 
 void PlayerManager::restartPlayer(const QVariantMap& extra) {
@@ -412,8 +417,7 @@ std::optional<QVariantMap> PlayerManager::nextRequest(bool automatic) const {
   if (!next) return next;
   MVHD_setObject(*next, automatic ? automaticSourceOf(*next) : play_sources::kNextButton,
                  kVvSource);
-  MVHD_setObject(*next, languageToAskFor(), "lang");
-  passOnTracks(*next);
+  passOnChoices(*next, false);
   return next;
 }
 

@@ -188,6 +188,7 @@ class PlayerManager : public QObject,
   void updatePlayListView(const QString& pageSource);
   void openByDataSource(const QVariantMap& request);
   QVariantMap requestAgain(const char* source) const;
+  void passOnChoices(QVariantMap& request, bool toSameFilm) const;
   QString languageToAskFor() const;
   std::optional<QVariantMap> nextRequest(bool automatic) const;
   void prepareNext();
@@ -211,7 +212,6 @@ class PlayerManager : public QObject,
   void showCoverOfMusic();
   bool delaysChosenFile() const;
   QString filmName() const;
-  void passOnTracks(QVariantMap& next) const;
   void hashPlayedFile();
   QString localPlayFileTitle() const;
 
@@ -233,6 +233,7 @@ class PlayerManager : public QObject,
   void playDidFail(const OPError& error);
   void showTitleOfRefused(const QString& vid);
   void featureDidStart();
+  void notePlaceOfNewFilm();
   void switchDidFinish(const QVariantMap& userInfo);
   void writeStartRecord(int playCodes);
   void writeEndRecord(int64_t position);

@@ -10,6 +10,7 @@
 #include "app/PlayCenter/manager/play_tessel.h"
 #include "app/PlayCenter/manager/player_manager.h"
 #include "app/PlayCenter/manager/view_records.h"
+#include "app/PlayCenter/play_record/play_log_items.h"
 #include "app/PlayCenter/play_record/play_record_manage.h"
 #include "app/UserCenter/session/user_manager.h"
 #include "app/ZlogExt/play_log/play_log.h"
@@ -147,6 +148,7 @@ void PlayerManager::featureDidStart() {
   // Only the engine knows it, and a cast from the end page needs it too.
   if (mPlayer->isLocalPlay()) mPlayerModel.upsMediaInfo.duration = mPlayer->duration();
   offerFilmTracks();
+  notePlaceOfNewFilm();
   startRender(mPlayer->getVideoSize());
   showCoverOfMusic();
   if (std::exchange(mPlay.hasToldContentService, true)) return;
@@ -155,6 +157,14 @@ void PlayerManager::featureDidStart() {
   MVHD_setObject(started, mPlayerModel.videoShowCategory(), "channel");
   MVHD_setObject(started, mPlayerModel.encodevid(), "vid");
   NUVPlayTesselManager::requestPlayTesselWithDictionary(started);
+}
+
+// The viewer may close the window before the first full second. The show would go on with the
+// episode before, which has just ended.
+void PlayerManager::notePlaceOfNewFilm() {
+  if (!mPlayerModel.isOnlinePlayType() || mWatched.place()) return;
+  const double from = MVHD_doubleValueForKey(mPlayerModel.playParam, "point");
+  mWatched.moveTo(initWithPlayModel(mPlayerModel, MVHD_asLongLong(from / kMillisecondsPerSecond)));
 }
 
 void PlayerManager::switchDidFinish(const QVariantMap& userInfo) {

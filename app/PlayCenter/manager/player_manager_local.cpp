@@ -61,6 +61,14 @@ QString decodedPath(const QString& path) {
   return path.startsWith(kFileScheme) ? QUrl::fromPercentEncoding(path.toUtf8()) : path;
 }
 
+// In an address the name is encoded, and stands between the host, with its login, and a query.
+QString titleOf(const QString& path) {
+  if (path.startsWith(kFileScheme) || !path.contains("://"))
+    return QFileInfo(decodedPath(path)).completeBaseName();
+  const QFileInfo name(lastPathComponent(path.section('?', 0, 0).section('/', 3)));
+  return QUrl::fromPercentEncoding(name.completeBaseName().toUtf8());
+}
+
 // Many kinds of servers' folders begin with "fuse.".
 bool liesOnNetwork(const QString& path) {
   const QStorageInfo storage(path);
@@ -91,7 +99,7 @@ void PlayerManager::openLocal(const QVariantMap& request) {
   beginPlay(isDownload ? PlayType::Downloaded : PlayType::LocalFile, request);
   isDownload ? loadDownloadList(request) : mPlayerMediaListVC->loadSingleVideo();
   mLocal.localPlayFilePath = path;
-  mTitleVC->setTitleText(QFileInfo(decodedPath(path)).completeBaseName() + "[本地]");
+  mTitleVC->setTitleText(titleOf(path) + "[本地]");
   mTitleVC->hideDownload();
 
   const TrackChoice::Orders first = recallFilmTracks();
@@ -197,11 +205,6 @@ void PlayerManager::showCoverOfMusic() {
 // An online film goes by its id.
 QString PlayerManager::filmName() const {
   return mPlayerModel.isLocalPlayType() ? mLocal.localPlayFilePath : mPlayerModel.encodevid();
-}
-
-void PlayerManager::passOnTracks(QVariantMap& next) const {
-  const bool isPlaylist = mPlayerMediaListVC->dataSourceType == data_sources::kPlaylist;
-  isPlaylist ? mTracks.passOnToOtherFilm(next) : mTracks.passOn(next);
 }
 
 // A chosen file keeps its delay with its copy.

@@ -519,6 +519,19 @@ TEST_F(Watching, ThePostersTitleNamesTheWindowWhileTheFilmLoads) {
   EXPECT_EQ(manager.playerWC()->window()->windowTitle(), "Poster");
 }
 
+TEST_F(Watching, AFilmsAddressNamesTheWindowAsPeopleReadIt) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"http://127.0.0.1:1/My%20Film.mp4", "My Film[本地]"},
+      {"http://127.0.0.1:1/%E7%94%B5%E5%BD%B1%201%2F2.x.mp4?token=a/b.c", "电影 1/2.x[本地]"},
+      {"http://ann:secret@127.0.0.1:1", "[本地]"},
+      {"/films/My%20Film.mp4", "My%20Film[本地]"},
+  };
+  for (const auto& [path, title] : cases) {
+    manager.openLocal({{"filepath", path}});
+    EXPECT_EQ(manager.playerWC()->window()->windowTitle(), title);
+  }
+}
+
 TEST_F(Watching, AFailedStartKeepsThePositionAndItsRetryPlays) {
   ASSERT_TRUE(open(kPlainFilm));
   seekTo(20);
@@ -1036,6 +1049,30 @@ TEST_F(Watching, AShowGoesOnWithTheEpisodeThatWasWatchedLast) {
   const QPointer engine = manager.player();
   manager.openNetFile(show);
   EXPECT_EQ(manager.player(), engine) << "it plays already";
+}
+
+TEST_F(Watching, TheNextEpisodeHasBegunWithItsFirstPicture) {
+  const auto closeAtFirstPicture = [&] {
+    ASSERT_TRUE(eventually([&] {
+      return manager.player()->state() == kStateVideoPlaying &&
+             manager.player()->vid() == episode(kShortShow, 3);
+    }));
+    manager.playerWC()->window()->close();
+  };
+  const QVariantMap show{{"vid", kShortShow}, {"type", "showid"}};
+  ASSERT_TRUE(open(episode(kShortShow, 2)));
+  ASSERT_TRUE(eventually([&] { return list->nextVideoParam().has_value(); }));
+  manager.seekPlayer(37);
+  closeAtFirstPicture();
+  manager.openNetFile(show);
+  ASSERT_EQ(manager.player()->vid(), episode(kShortShow, 3));
+  ASSERT_TRUE(plays());
+
+  seekTo(18);
+  manager.playerWC()->window()->close();
+  manager.openNetFile(show);
+  closeAtFirstPicture();
+  EXPECT_GE(PlayRecordManage::sharedInstance()->playlogItemWithShowid(kShortShow)->point, 18);
 }
 
 TEST_F(Watching, AShowWhoseFolderWasRenamedGoesOnWhereItStoppedAndStandsOnceInTheHistory) {

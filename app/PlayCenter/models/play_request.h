@@ -6,7 +6,8 @@
 //   type             text    "showid" when vid is a show's id
 //   fid, f           text    the playlist that the video is in
 //   showid           text    the show that a downloaded file is in
-//   filepath         text    a file's path or "file://" URL, in place of vid
+//   filepath         text    a file's path or "file://" URL, or a stream's address, in place of vid
+//   title            text    the video's name, which is shown until the service tells it
 //   point            number  where to begin, in milliseconds; the history's position replaces it
 //   langcode         text    the language's code
 //   lang             text    the language's name or code, for a request without langcode
