@@ -67,8 +67,8 @@ int dlcimpl::request(const dlcrequest& command) {
   if (command.kind == dlcrequest::kOrder) {
     if (const int refusal = reorder(command.url)) return refusal;
   }
-  // A replayed task doesn't know its files. They go first, before the daemon can take the next add
-  // of the same video and open them again.
+  // The daemon deletes only the files that the task has opened in this run. All go first, before it
+  // can take the next add of the same video and open them again.
   if (dlctask* const task = findTask(command.value); task && command.kind == dlcrequest::kDelete) {
     std::vector<std::string> files = std::exchange(task->cache, {});
     std::ranges::move(std::exchange(task->earlierCache, {}), std::back_inserter(files));
