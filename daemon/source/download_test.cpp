@@ -298,7 +298,9 @@ TEST(MainSource, EachSecondRefusalLeadsToANewList) {
     media.insert(media.begin(), kCut);
     media.push_back(kWhole);
     ClipDaemon daemon(media);
-    daemon.expect_success(daemon.add(kUrl));
+    const task_ptr task = daemon.add(kUrl);
+    daemon.settled_ticks(task, retry_limit::kTicks / 2);
+    daemon.expect_success(task);
     EXPECT_THAT(daemon.targets("/ups"), SizeIs(1 + refusals / 2));
   }
 }
