@@ -119,7 +119,10 @@ TEST_F(Client, TellsHowAChildHasEnded) {
 
 TEST_F(Client, AChildEndsWithTheThreadThatHasStartedItAsItDoesWithAKilledProgram) {
   std::shared_ptr<dlcprocess> runner;
-  std::thread([&] { runner = run({L"/bin/sleep", L"infinity"}); }).join();
+  std::thread([&] {
+    runner = run({L"/bin/sh", L"-c", L"echo started; exec sleep infinity"});
+    mLines.awaited(1);
+  }).join();
   EXPECT_THAT(mExits.awaited(1), ElementsAre(1));
   runner->setCallBack(nullptr);
 }
