@@ -280,24 +280,28 @@ TEST(MainSource, ADeleteTakesTheOldPartsOfAFilmWhoseNewListIsOfNoUse) {
   EXPECT_THAT(daemon.files_in("parts"), IsEmpty());
 }
 
-TEST(MainSource, TwoRefusalsInARowLeadToANewListButNeverToOneAfterTheOther) {
-  const HttpReply refusal{.status = 403};
-  std::vector<HttpReply> hopeless;
-  for (int round = 0; round < retry_limit::kTicks; ++round) {
-    hopeless.push_back({.body = kBytes, .cutAfter = 100'000, .ignoreRange = true});
-    hopeless.push_back(refusal);
-  }
-  const struct {
-    std::vector<HttpReply> media;
-    dl_status outcome;
-    size_t lists;
-  } cases[] = {{{kCut, refusal, kWhole}, DL_SUCCEEDED, 1},
-               {{kCut, refusal, refusal, kWhole}, DL_SUCCEEDED, 2},
-               {hopeless, DL_DOWNLOAD_FAILED, 2}};
-  for (const auto& c : cases) {
-    ClipDaemon daemon(c.media);
-    EXPECT_EQ(daemon.finish(daemon.add(kUrl)), c.outcome);
-    EXPECT_THAT(daemon.targets("/ups"), SizeIs(c.lists));
+TEST(MainSource, AnAddressThatHasExpiredDuringAPauseIsReplacedAlsoAfterEarlierRefusals) {
+  ClipDaemon daemon({kCut, {.status = 403}});
+  const task_ptr task = daemon.add_and_receive_some();
+  daemon.settled_ticks(task, retry_limit::kTicks - 4);
+  task->pause();
+  const std::string info = replaced(daemon.play_info(kBytes.size()), "/where", "/new");
+  daemon.server.serve("/ups/get.json", HttpReply{.body = info});
+  daemon.server.serve("/new", kWhole);
+  task->start();
+  daemon.expect_success(task);
+}
+
+TEST(MainSource, EachSecondRefusalLeadsToANewList) {
+  for (const size_t refusals : {1, 2, 4}) {
+    std::vector<HttpReply> media(refusals, {.status = 403});
+    media.insert(media.begin(), kCut);
+    media.push_back(kWhole);
+    ClipDaemon daemon(media);
+    const task_ptr task = daemon.add(kUrl);
+    daemon.settled_ticks(task, retry_limit::kTicks / 2);
+    daemon.expect_success(task);
+    EXPECT_THAT(daemon.targets("/ups"), SizeIs(1 + refusals / 2));
   }
 }
 

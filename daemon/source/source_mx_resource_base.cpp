@@ -113,10 +113,10 @@ void source_mx_resource_base::publish_segments(const mvpn_video_info_ext& video)
   }
   mSegmentCount = static_cast<int>(video.files.size());
   mPreloadMarks.assign(video.files.size() + 1, false);
-  mInfoReady = true;
+  // Later ones follow refusals, which must come to an end.
+  if (!std::exchange(mInfoReady, true)) mRetries.reset(get_download_offset());
   remove_earlier_files();
   mWasMadeBefore = !film_made_before().empty();
-  mRetries.reset(get_download_offset());
 }
 
 bool source_mx_resource_base::may_open(const open_ctx_ptr& context) const {
@@ -128,7 +128,6 @@ void source_mx_resource_base::fail_task(int code, const std::string& description
   if (!owner) return;
   owner->error_code(code);
   owner->notify_error(description);
-  mRetries.reset(get_download_offset());
   state(FAILED);  // last, as the task then tells its status
   hold_on(true);
 }
@@ -170,6 +169,7 @@ int source_mx_resource_base::begin_opening() {
   const auto context = std::make_shared<source_async_open_ctx>();
   context->resourceName = resource_name();
   if (timestamp(0) == 0) timestamp(0, std::time(nullptr));
+  mRefusals.clear();
   return open_i(context);
 }
 
@@ -225,13 +225,16 @@ int source_mx_resource_base::start_range(int segment, const buffer& gap) {
 // No transfer may outlast OPENED: a merge reads the files, and a new opening replaces the caches.
 void source_mx_resource_base::stop_in(State end) {
   hold_on(false);
-  mRetries.reset(get_download_offset());
+  // A new list is no progress.
+  if (end != OPEN_FAILED) mRetries.reset(get_download_offset());
   state(end);
 }
 
 int source_mx_resource_base::hold_on(bool post) {
   if (post) {
-    mServerWait.ask_at_next_tick();  // when the task goes on
+    // The task may go on only tomorrow.
+    mServerWait.ask_at_next_tick();
+    mRetries.reset(get_download_offset());
     host().post_to_main([self = shared_from_this()] { self->hold_on(false); });
     return 0;
   }

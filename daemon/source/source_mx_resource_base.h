@@ -280,7 +280,7 @@ class source_mx_resource_base : public source,
 
   retry_limit mRetries;
   server_wait mServerWait;
-  // How often a segment was refused from this byte on. Main pool only.
+  // How often a segment of this list was refused from this byte on. Main pool only.
   std::map<std::pair<int, int64_t>, int> mRefusals;
   std::atomic<int64_t> mReaderPosition{0};
   std::atomic<int> mWriterSegment{0};

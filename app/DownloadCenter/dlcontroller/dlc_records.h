@@ -9,7 +9,8 @@
 // What passes between the daemon's controller and its user. Texts are UTF-8.
 namespace xo::svc::dlcontroller {
 
-// The daemon writes its process id there, in the working path.
+// The application's process id and the daemon's, in the working path.
+inline constexpr char kPidFile[] = "pid";
 inline constexpr char kChildPidFile[] = "childPid";
 
 struct dlcfileinfo {

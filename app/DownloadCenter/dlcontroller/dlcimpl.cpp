@@ -1,5 +1,7 @@
 #include "app/DownloadCenter/dlcontroller/dlcimpl.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <filesystem>
 #include <iterator>
@@ -18,6 +20,11 @@ namespace {
 
 constexpr int kExitMilliseconds = 1000;
 
+// On a full disk the file goes: an earlier run's would name a process that has ended.
+void noteProcess(const std::string& file, pid_t process) {
+  if (!WriteShortLivedFile(file, std::to_string(process))) utils::filesystem_remove(file);
+}
+
 }  // namespace
 
 dlcimpl::dlcimpl(std::string workingPath)
@@ -26,10 +33,12 @@ dlcimpl::dlcimpl(std::string workingPath)
   mRunner->addArgument(get_daemon_path());
   mRunner->addArgument(L"--edbg=0");
   mRunner->addArgument(L"--idle");
+  // Anew for each daemon, which ends when the process of this file is gone.
+  noteProcess(pathOf(kPidFile), getpid());
   mRunner->startProcess();
   // Until the daemon gets to write the file, it would name the one before, which is gone.
   if (const pid_t child = mRunner->childId(); child > 0) {
-    std::ignore = WriteShortLivedFile(pathOf(kChildPidFile), std::to_string(child));
+    noteProcess(pathOf(kChildPidFile), child);
   }
 }
 
@@ -58,8 +67,8 @@ int dlcimpl::request(const dlcrequest& command) {
   if (command.kind == dlcrequest::kOrder) {
     if (const int refusal = reorder(command.url)) return refusal;
   }
-  // A replayed task doesn't know its files. They go first, before the daemon can take the next add
-  // of the same video and open them again.
+  // The daemon deletes only the files that the task has opened in this run. All go first, before it
+  // can take the next add of the same video and open them again.
   if (dlctask* const task = findTask(command.value); task && command.kind == dlcrequest::kDelete) {
     std::vector<std::string> files = std::exchange(task->cache, {});
     std::ranges::move(std::exchange(task->earlierCache, {}), std::back_inserter(files));

@@ -9,6 +9,7 @@
 #include "app/DownloadCenter/dlcontroller/dlcontroller_entry.h"
 #include "common/osal/product_folders.h"
 #include "common/osal/whole_file.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/http_server.h"
 #include "tests/support/noise.h"
 #include "tests/support/temp_folder.h"
@@ -116,6 +117,16 @@ TEST_F(Client, TellsHowAChildHasEnded) {
   }
 }
 
+TEST_F(Client, AChildEndsWithTheThreadThatHasStartedItAsItDoesWithAKilledProgram) {
+  std::shared_ptr<dlcprocess> runner;
+  std::thread([&] {
+    runner = run({L"/bin/sh", L"-c", L"echo started; exec sleep infinity"});
+    mLines.awaited(1);
+  }).join();
+  EXPECT_THAT(mExits.awaited(1), ElementsAre(1));
+  runner->setCallBack(nullptr);
+}
+
 TEST(CommandLines, HaveTheFormThatTheDaemonReads) {
   using R = dlcrequest;
   const std::pair<R, std::optional<std::string>> cases[] = {
@@ -131,6 +142,18 @@ TEST(CommandLines, HaveTheFormThatTheDaemonReads) {
       {{.kind = R::kUnknown}, std::nullopt},
   };
   for (const auto& [command, line] : cases) EXPECT_EQ(commandLine(command), line);
+}
+
+// Both sides would take the other for dead.
+TEST_F(Client, NamesNoProcessOfAnEarlierRunAlsoOnAFullDisk) {
+  const std::pair<rlim_t, std::optional<std::string>> cases[] = {
+      {0, std::nullopt}, {RLIM_INFINITY, std::to_string(getpid())}};
+  for (const auto& [room, application] : cases) {
+    for (const char* file : {"pid", "childPid"}) ASSERT_TRUE(WriteWholeFile(mHome / file, "gone"));
+    const auto controller = support::onFullDisk(room, [&] { return control(); });
+    EXPECT_EQ(ReadWholeFile(mHome / "pid"), application);
+    EXPECT_NE(ReadWholeFile(mHome / "childPid"), "gone");
+  }
 }
 
 TEST_F(Client, KeepsEachReplayedTaskWithItsOwnFilesWhenOneIsRefused) {

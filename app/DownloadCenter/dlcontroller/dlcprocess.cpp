@@ -1,6 +1,7 @@
 #include "app/DownloadCenter/dlcontroller/dlcprocess.h"
 
 #include <fcntl.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -60,6 +61,8 @@ pid_t spawn(std::vector<std::string> command, const char* folder, int input, int
 
   const pid_t child = fork();
   if (child != 0) return child;
+  // The daemon looks for us by the file "pid", for which there may have been no room.
+  prctl(PR_SET_PDEATHSIG, SIGKILL);
   if (dup2(input, STDIN_FILENO) >= 0 && dup2(output, STDOUT_FILENO) >= 0 &&
       dup2(output, STDERR_FILENO) >= 0 && chdir(folder) == 0) {
     close_range(STDERR_FILENO + 1, ~0U, 0);

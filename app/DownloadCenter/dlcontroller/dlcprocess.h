@@ -38,7 +38,7 @@ class dlcprocess : public std::enable_shared_from_this<dlcprocess> {
     ~CallBack() = default;
   };
 
-  // The child changes into the folder.
+  // The child changes into the folder. It ends at the latest with the thread that has started it.
   explicit dlcprocess(std::string folder) : mFolder(std::move(folder)) {}
   ~dlcprocess();
 

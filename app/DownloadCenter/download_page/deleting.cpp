@@ -23,7 +23,7 @@ void confirm(Page* page, const QString& question, std::function<void()> action) 
 }
 
 void removeFilm(const QString& path) {
-  for (const auto& subtitle : subtitlesBeside(path)) QFile::remove(subtitle.url);
+  for (const auto& subtitle : downloadedSubtitles(path)) QFile::remove(subtitle.url);
   if (!path.isEmpty()) QFile::remove(path);
 }
 

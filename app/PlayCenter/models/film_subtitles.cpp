@@ -53,7 +53,7 @@ QList<OfferedSubtitle> subtitlesIn(const QVariant& playInfo) {
   return offered;
 }
 
-QList<OfferedSubtitle> subtitlesBeside(const QString& film) {
+QList<OfferedSubtitle> downloadedSubtitles(const QString& film) {
   if (film.isEmpty()) return {};
   const QFileInfo file(film);
   const QString start = file.completeBaseName() + '.';

@@ -29,7 +29,8 @@ QList<OfferedSubtitle> subtitlesIn(const std::vector<FilmTrack>& film);
 // Of play information, in the service's order.
 QList<OfferedSubtitle> subtitlesIn(const QVariant& playInfo);
 
-// A downloaded film's subtitles lie beside it: "FILM.0.NAME" of "FILM.qvx", and so on. Their
-// addresses are paths.
-QList<OfferedSubtitle> subtitlesBeside(const QString& film);
+// What a download has stored beside its film, as "FILM.0.NAME" of "FILM.qvx", and so on; the
+// addresses are paths. Deleting a download deletes all of these, so the viewer's own files must not
+// be among them.
+QList<OfferedSubtitle> downloadedSubtitles(const QString& film);
 QString pathBeside(const QString& film, int number, const OfferedSubtitle& subtitle);

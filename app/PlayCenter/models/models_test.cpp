@@ -83,8 +83,8 @@ TEST(FilmSubtitles, AreToldApartByNameAndFoundByLanguageInTheNextEpisode) {
   for (const char* name : {"1.0.1.en.srt", "1.1.1.fr.srt", "2.0.2.en.srt", "2.1.2.fr.srt"})
     ASSERT_TRUE(WriteWholeFile(folder / name, std::string("words")));
   const QString path = folder.path().c_str();
-  const auto first = subtitlesBeside(path + "/1.mp4");
-  EXPECT_EQ(subtitleLike(subtitlesBeside(path + "/2.mp4"), first.at(1)).name, "2.fr.srt");
+  const auto first = downloadedSubtitles(path + "/1.mp4");
+  EXPECT_EQ(subtitleLike(downloadedSubtitles(path + "/2.mp4"), first.at(1)).name, "2.fr.srt");
 }
 
 TEST(FilmSubtitles, FitBesideAFilmWithALongName) {

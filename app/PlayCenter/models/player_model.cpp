@@ -150,7 +150,7 @@ std::optional<QVariantMap> PlayerModel::parseDownloadVideo(const QVariantMap& re
 
 QList<OfferedSubtitle> PlayerModel::subtitlesOutside() const {
   return playType == PlayType::Downloaded
-             ? subtitlesBeside(MVHD_stringValueForKey(playParam, "filepath"))
+             ? downloadedSubtitles(MVHD_stringValueForKey(playParam, "filepath"))
              : subtitlesIn(upsDic);
 }
 
