@@ -330,6 +330,23 @@ TEST(Alert, StandsInTheMiddleOfTheWindowUnderAPopover) {
   EXPECT_TRUE(runUntil([&] { return colorAt(window, 1, 1).alpha() == 0; }));
 }
 
+TEST(Alert, TakesTheKeyboardBackFromTheWindowThatItBlocks) {
+  TestWindow window;
+  QWidget popover(nullptr, Qt::Tool);
+  popover.winId();
+  popover.windowHandle()->setTransientParent(window.windowHandle());
+  popover.show();
+  TestWindow other;
+  const QPointer<QWidget> alert = showAlertWithMessageText("Delete?", &window);
+  for (QWidget* clicked : {static_cast<QWidget*>(&window), &popover}) {
+    clicked->activateWindow();
+    QCoreApplication::processEvents();
+    EXPECT_TRUE(runUntil([&] { return alert->isActiveWindow(); }));
+  }
+  other.activateWindow();
+  EXPECT_TRUE(runUntil([&] { return other.isActiveWindow(); }));
+}
+
 TEST(TextField, BreaksAtASpaceBeforeItSplitsAWord) {
   const std::pair<const char*, bool> cases[] = {
       {"llll wwww", false}, {"llllwwww", true}, {"llll影影影影", true}, {"ll ll影影影影", true}};
