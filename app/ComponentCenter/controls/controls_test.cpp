@@ -8,6 +8,7 @@
 #include "app/ComponentCenter/controls/buttons.h"
 #include "app/ComponentCenter/controls/custom_button.h"
 #include "app/ComponentCenter/controls/keyboard_walk.h"
+#include "app/ComponentCenter/controls/popup_shadow.h"
 #include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/ComponentCenter/controls/status_views.h"
 #include "app/ComponentCenter/controls/text_views.h"
@@ -345,6 +346,19 @@ TEST(Alert, TakesTheKeyboardBackFromTheWindowThatItBlocks) {
   }
   other.activateWindow();
   EXPECT_TRUE(runUntil([&] { return other.isActiveWindow(); }));
+}
+
+TEST(PopupShadow, APopupWithoutHeightHasNone) {
+  TestWindow window;
+  auto* popup = window.add<QWidget>({50, 50, 100, 0});
+  popup->hide();
+  const PopupShadow shadow(popup, &window);
+  popup->show();
+  EXPECT_FALSE(shadow.isVisible());
+  popup->resize(100, 50);
+  EXPECT_TRUE(shadow.isVisible());
+  popup->resize(100, 0);
+  EXPECT_FALSE(shadow.isVisible());
 }
 
 TEST(TextField, BreaksAtASpaceBeforeItSplitsAWord) {
