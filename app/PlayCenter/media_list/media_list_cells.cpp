@@ -58,7 +58,7 @@ MediaListCellVarietyViewController::MediaListCellVarietyViewController(QWidget* 
   imgView->setScaledContents(true);
   cornerImageView->setGeometry(kCornerMark);
   varietyTitleTextField->setGeometry(kTitle);
-  varietyTitleTextField->setWordWrap(true);
+  varietyTitleTextField->wrapsAnywhere = true;
   varietyTitleTextField->setAlignment(Qt::AlignTop);
   stageTextField->setGeometry(kStage);
   floatingView->setGeometry(rect());
