@@ -472,6 +472,14 @@ TEST(ScreenReader, CanPressAViewThatTabLeadsTo) {
   EXPECT_EQ(clicks, 1);
 }
 
+TEST(ScreenReader, GetsTheTextOfAToolTipWithoutItsMarkup) {
+  QWidget view;
+  setPlainToolTip(&view, "Tom & <b>Jerry</b>");
+  EXPECT_EQ(QAccessible::queryAccessibleInterface(&view)->text(QAccessible::Description),
+            "Tom & <b>Jerry</b>");
+  EXPECT_TRUE(view.toolTip().contains("&lt;b&gt;"));
+}
+
 TEST(WindowController, FitsOntoASmallScreen) {
   struct Window : WindowController {
     Window() : WindowController("", {200, 9000}) {}
