@@ -108,7 +108,7 @@ void NUVNotificationCenter::playLoaclVideoNotificationAction(const QVariant& par
   if (!param.isValid()) return;
   playerManager()->openLocal(param.toMap());
   const QString path = MVHD_stringValueForKey(param, kFilepath);
-  if (path.isNull()) return;
+  if (!path.startsWith('/')) return;  // A film's address is no file, and may hold a password.
   NUVNotification::asyncPostNotify(commands::kUpdateLocalPlayRecord,
                                    QVariantMap{{kFilepathUrl, QUrl::fromLocalFile(path)}});
 }

@@ -43,3 +43,17 @@ TEST(NotificationHub, ASignOutTakesTheViewersHistoryAlong) {
   NUVNotification::syncPostNotify(commands::kLogout);
   EXPECT_FALSE(history->playlogItemWithVid("film"));
 }
+
+TEST(NotificationHub, TellsOfPlayedFilesButNotOfAddresses) {
+  NUVNotificationCenter::sharedInstance();
+  QObject observer;
+  QList<QUrl> told;
+  kit::Notifications::observe(
+      commands::kUpdateLocalPlayRecord, &observer,
+      [&](const QVariant& film) { told << film.toMap()[command_keys::kFilepathUrl].toUrl(); });
+  for (const char* film : {"http://viewer:secret@127.0.0.1:1/a.mp4", "/films/a.mp4"})
+    NUVNotification::syncPostNotify(commands::kPlayLocalVideo,
+                                    QVariantMap{{command_keys::kFilepath, film}});
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !told.isEmpty(); }, 30'000));
+  EXPECT_EQ(told, QList{QUrl("file:///films/a.mp4")});
+}

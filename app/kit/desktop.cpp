@@ -4,6 +4,7 @@
 #include <xcb/xcb.h>
 
 #include <QApplication>
+#include <QDialog>
 #include <QScreen>
 #include <QWidget>
 #include <QWindow>
@@ -154,6 +155,19 @@ bool hasWindowOnTop() {
 bool isPopoverOf(const QWindow* window, const QWidget* view) {
   return window && window->type() == Qt::Tool &&
          window->transientParent() == view->window()->windowHandle();
+}
+
+void openOverParent(QDialog* dialog) {
+  const QWidget* blocked = dialog->parentWidget();
+  if (blocked) {
+    QObject::connect(
+        qApp, &QGuiApplication::focusWindowChanged, dialog, [=](const QWindow* window) {
+          const bool isBlocked = window && (window == blocked->window()->windowHandle() ||
+                                            isPopoverOf(window, blocked));
+          if (isBlocked && dialog->isVisible()) dialog->activateWindow();
+        });
+  }
+  dialog->open();
 }
 
 void noteCallFromOutside() {

@@ -2,6 +2,7 @@
 
 #include <QRect>
 
+class QDialog;
 class QWidget;
 class QWindow;
 
@@ -25,6 +26,11 @@ bool hasWindowOnTop();
 
 // Whether it is one of the popovers of the window that the view lies in.
 bool isPopoverOf(const QWindow* window, const QWidget* view);
+
+// Opens a dialog that blocks its parent's window alone. When the viewer clicks that window or one
+// of its popovers, the dialog takes the keyboard back: Qt cares for this only where all are
+// blocked.
+void openOverParent(QDialog* dialog);
 
 // The viewer has called the application by other means than its windows, such as starting it again.
 // Window managers let the next one come to the front only if they know that this was just now.

@@ -1,5 +1,6 @@
 #include "common/osal/whole_file.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <array>
@@ -10,9 +11,17 @@ namespace {
 
 enum class Sync { kNo, kYes };
 
-bool Write(const std::string& path, std::string_view content, Sync sync) {
+// File systems without modes refuse, and have nothing to keep.
+void CopyMode(const std::filesystem::path& from, FILE* to) {
+  struct stat old {};
+  if (stat(from.c_str(), &old) == 0) fchmod(fileno(to), old.st_mode & ALLPERMS);
+}
+
+bool Write(const std::string& path, const std::filesystem::path& replaced, std::string_view content,
+           Sync sync) {
   FILE* file = std::fopen(path.c_str(), "we");
   if (!file) return false;
+  CopyMode(replaced, file);
   const bool written =
       (content.empty() || std::fwrite(content.data(), content.size(), 1, file) == 1) &&
       std::fflush(file) == 0 && (sync == Sync::kNo || fsync(fileno(file)) == 0);
@@ -22,7 +31,8 @@ bool Write(const std::string& path, std::string_view content, Sync sync) {
 bool Replace(const std::filesystem::path& path, std::string_view content, Sync sync) {
   // Named after the thread, so that two writers of one file don't mix their bytes.
   const std::string staged = path.string() + ".new" + std::to_string(gettid());
-  if (Write(staged, content, sync) && std::rename(staged.c_str(), path.c_str()) == 0) return true;
+  if (Write(staged, path, content, sync) && std::rename(staged.c_str(), path.c_str()) == 0)
+    return true;
   std::remove(staged.c_str());
   return false;
 }

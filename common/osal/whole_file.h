@@ -9,7 +9,7 @@
 std::optional<std::string> ReadWholeFile(const std::filesystem::path& path);
 
 // Writes beside `path` and renames, so that a reader, a kill or a full disk meets either the old
-// content or the new. On failure the old file stays.
+// content or the new. A replaced file keeps its mode. On failure the old file stays.
 [[nodiscard]] bool WriteWholeFile(const std::filesystem::path& path, std::string_view content);
 
 // The same for what nobody needs after a power failure: it does not wait for the disk.

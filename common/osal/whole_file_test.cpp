@@ -15,6 +15,15 @@ TEST(WholeFile, ReadsWhatWasWrittenLast) {
   EXPECT_FALSE(ReadWholeFile(folder.path()));
 }
 
+TEST(WholeFile, AReplacedFileIsReadableForNobodyElse) {
+  const support::TempFolder folder;
+  const auto file = folder / "file";
+  ASSERT_TRUE(WriteWholeFile(file, "old"));
+  permissions(file, std::filesystem::perms(0600));
+  ASSERT_TRUE(WriteWholeFile(file, "new"));
+  EXPECT_EQ(status(file).permissions(), std::filesystem::perms(0600));
+}
+
 TEST(WholeFile, AFailedWriteKeepsTheOldFileAndLeavesNoOther) {
   const support::TempFolder folder;
   ASSERT_TRUE(WriteWholeFile(folder / "file", "old"));

@@ -108,7 +108,7 @@ class Alert : public QDialog {
           std::clamp(corner.y(), screen.top(), std::max(screen.top(), screen.bottom() - height())));
       connect(this, &QDialog::finished, new Veil(window), &QObject::deleteLater);
     }
-    open();
+    kit::openOverParent(this);
   }
 
  protected:

@@ -8,6 +8,7 @@
 #include "app/ComponentCenter/controls/buttons.h"
 #include "app/ComponentCenter/controls/custom_button.h"
 #include "app/ComponentCenter/controls/keyboard_walk.h"
+#include "app/ComponentCenter/controls/popup_shadow.h"
 #include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/ComponentCenter/controls/status_views.h"
 #include "app/ComponentCenter/controls/text_views.h"
@@ -330,6 +331,36 @@ TEST(Alert, StandsInTheMiddleOfTheWindowUnderAPopover) {
   EXPECT_TRUE(runUntil([&] { return colorAt(window, 1, 1).alpha() == 0; }));
 }
 
+TEST(Alert, TakesTheKeyboardBackFromTheWindowThatItBlocks) {
+  TestWindow window;
+  QWidget popover(nullptr, Qt::Tool);
+  popover.winId();
+  popover.windowHandle()->setTransientParent(window.windowHandle());
+  popover.show();
+  TestWindow other;
+  const QPointer<QWidget> alert = showAlertWithMessageText("Delete?", &window);
+  for (QWidget* clicked : {static_cast<QWidget*>(&window), &popover}) {
+    clicked->activateWindow();
+    QCoreApplication::processEvents();
+    EXPECT_TRUE(runUntil([&] { return alert->isActiveWindow(); }));
+  }
+  other.activateWindow();
+  EXPECT_TRUE(runUntil([&] { return other.isActiveWindow(); }));
+}
+
+TEST(PopupShadow, APopupWithoutHeightHasNone) {
+  TestWindow window;
+  auto* popup = window.add<QWidget>({50, 50, 100, 0});
+  popup->hide();
+  const PopupShadow shadow(popup, &window);
+  popup->show();
+  EXPECT_FALSE(shadow.isVisible());
+  popup->resize(100, 50);
+  EXPECT_TRUE(shadow.isVisible());
+  popup->resize(100, 0);
+  EXPECT_FALSE(shadow.isVisible());
+}
+
 TEST(TextField, BreaksAtASpaceBeforeItSplitsAWord) {
   const std::pair<const char*, bool> cases[] = {
       {"llll wwww", false}, {"llllwwww", true}, {"llll影影影影", true}, {"ll ll影影影影", true}};
@@ -439,6 +470,14 @@ TEST(ScreenReader, CanPressAViewThatTabLeadsTo) {
   EXPECT_EQ(heard->role(), QAccessible::Button);
   heard->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
   EXPECT_EQ(clicks, 1);
+}
+
+TEST(ScreenReader, GetsTheTextOfAToolTipWithoutItsMarkup) {
+  QWidget view;
+  setPlainToolTip(&view, "Tom & <b>Jerry</b>");
+  EXPECT_EQ(QAccessible::queryAccessibleInterface(&view)->text(QAccessible::Description),
+            "Tom & <b>Jerry</b>");
+  EXPECT_TRUE(view.toolTip().contains("&lt;b&gt;"));
 }
 
 TEST(WindowController, FitsOntoASmallScreen) {

@@ -36,7 +36,8 @@ QPixmap drawShadow(const QSize& size, qreal pixelRatio) {
 
 }  // namespace
 
-PopupShadow::PopupShadow(QWidget* popup, QWidget* window) : QWidget(window), mPopup(popup) {
+PopupShadow::PopupShadow(QWidget* popup, QWidget* window, OnScreen onScreen)
+    : QWidget(window), mPopup(popup), mOnScreen(onScreen) {
   setAttribute(Qt::WA_TransparentForMouseEvents);
   hide();
   popup->installEventFilter(this);
@@ -45,13 +46,14 @@ PopupShadow::PopupShadow(QWidget* popup, QWidget* window) : QWidget(window), mPo
 
 bool PopupShadow::eventFilter(QObject*, QEvent* event) {
   const bool moves = event->type() == QEvent::Move || event->type() == QEvent::Resize;
-  if (event->type() == QEvent::Show || (moves && isVisible())) follow();
+  if (event->type() == QEvent::Show || (moves && mPopup->isVisible())) follow();
   if (event->type() == QEvent::Hide) hide();
   return false;
 }
 
 void PopupShadow::follow() {
-  const QRect box(parentWidget()->mapFromGlobal(mPopup->mapToGlobal(QPoint())), mPopup->size());
+  if (mPopup->size().isEmpty()) return hide();
+  const QRect box(parentWidget()->mapFromGlobal(mOnScreen(mPopup, {})), mPopup->size());
   if (mPopup->isWindow() && !kit::windowsCanBeTranslucent())
     mPopup->setMask(kit::roundedRegion(mPopup->rect(), popup_look::kRadius));
   setGeometry(box.adjusted(-kBlur, kDrop - kBlur, kBlur, kDrop + kBlur));

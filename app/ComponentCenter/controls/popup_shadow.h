@@ -8,15 +8,23 @@
 // goes with the popup.
 class PopupShadow : public QWidget {
  public:
-  PopupShadow(QWidget* popup, QWidget* window);
+  // Where a point of a view lies on the screen. Qt's own answer is wrong for a new window that the
+  // window manager has yet to place.
+  using OnScreen = QPoint (*)(const QWidget* view, const QPoint& point);
+
+  PopupShadow(QWidget* popup, QWidget* window, OnScreen onScreen = &toScreen);
 
  protected:
   bool eventFilter(QObject* popup, QEvent* event) override;
   void paintEvent(QPaintEvent*) override;
 
  private:
+  static QPoint toScreen(const QWidget* view, const QPoint& point) {
+    return view->mapToGlobal(point);
+  }
   void follow();
 
   QWidget* const mPopup;
+  const OnScreen mOnScreen;
   QPixmap mLook;
 };

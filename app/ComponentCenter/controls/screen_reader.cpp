@@ -4,6 +4,7 @@
 #include <QCoreApplication>
 #include <QMouseEvent>
 #include <QPointer>
+#include <QTextDocument>
 
 namespace {
 
@@ -45,4 +46,9 @@ void clickMiddle(QWidget* view) {
   QMouseEvent release(QEvent::MouseButtonRelease, middle, onScreen, Qt::LeftButton, {}, {});
   QCoreApplication::sendEvent(stop, &press);
   if (stop) QCoreApplication::sendEvent(stop, &release);
+}
+
+void setPlainToolTip(QWidget* view, const QString& text) {
+  view->setToolTip(text.isEmpty() ? text : Qt::convertFromPlainText(text, Qt::WhiteSpaceNormal));
+  view->setAccessibleDescription(text);
 }

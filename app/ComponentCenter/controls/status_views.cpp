@@ -4,6 +4,7 @@
 #include <QPainter>
 
 #include "app/ComponentCenter/controls/image_button.h"
+#include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/NUVNotification/commands.h"
@@ -132,7 +133,7 @@ void fillEmptyPage(QWidget* page, const QString& picture, const QString& text,
     auto* label = new MVTextField(line);
     label->setFont(mv_pingfangRegularFontWithSize(size));
     label->setTextColor(MVColorManager::sharedManager()->searchTextColor());
-    label->setToolTip(Qt::convertFromPlainText(line));  // A folder's path may not fit.
+    setPlainToolTip(label, line);  // A folder's path may not fit.
     column->addWidget(label, 0, Qt::AlignHCenter);
   }
   column->addStretch();

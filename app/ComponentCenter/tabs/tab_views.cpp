@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/ComponentCenter/controls/theme.h"
 
 namespace {
@@ -58,7 +59,7 @@ void TabBarView::replaceButtons(const QStringList& titles) {
 CMSChannelButton* TabBarView::makeButton(const QString& title, int index) {
   auto* button = new CMSChannelButton(this);
   button->setTitle(title);
-  button->setToolTip(Qt::convertFromPlainText(title));
+  setPlainToolTip(button, title);
   button->tag = kFirstTag + index;
   button->setFont(buttonTitleFont);
   button->cornerRadius = buttonCornerRadius;
@@ -109,7 +110,7 @@ void TabBarView::updateButtonWithTitleArray(const QStringList& titles) {
     button->setVisible(!title.isEmpty());
     if (title.isEmpty()) continue;
     button->setTitle(title);
-    button->setToolTip(Qt::convertFromPlainText(title));
+    setPlainToolTip(button, title);
   }
 }
 

@@ -9,6 +9,7 @@
 
 #include "app/ComponentCenter/containers/scroll_view.h"
 #include "app/ComponentCenter/controls/custom_button.h"
+#include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/ComponentCenter/network/open_api.h"
@@ -146,7 +147,7 @@ void DownloadWnd::initControl() {
   categoryTitle = '[' + videoInfo.category + ']';
   const QString title = videoInfo.showTitle.isEmpty() ? "..." : categoryTitle + videoInfo.showTitle;
   TitleTextField->setText(title);
-  TitleTextField->setToolTip(Qt::convertFromPlainText(title));
+  setPlainToolTip(TitleTextField, title);
   bottomView->setBackgroundColor(MVColorManager::sharedManager()->searchBackgroundColor());
   initBar();
   initTable();

@@ -1,7 +1,6 @@
 #include "app/DownloadCenter/download_manager/episode_row.h"
 
-#include <QTextDocument>
-
+#include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/PlayCenter/views/episode_button.h"
 #include "app/kit/images.h"
@@ -46,7 +45,7 @@ void DownloadCellView::setShowView(int first, int max, const EpisodeTexts& title
     button->index = number;
     button->setText(title);
     button->setShortcut({});  // An "&" in a title would make one.
-    button->setToolTip(Qt::convertFromPlainText(title));
+    setPlainToolTip(button, title);
     const QString limit = operationLimits.value(number);
     if (limit == kDownloadDisabled || limit == kDisabled) button->setEnabled(false);
     if (limit == kVipAllow) button->cornerImage = kit::image("vip");

@@ -4,6 +4,7 @@
 #include <QPainter>
 
 #include "app/ComponentCenter/controls/custom_button.h"
+#include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/ComponentCenter/controls/status_views.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
@@ -210,7 +211,7 @@ void TaskCollectionViewItem::showProgress() {
 
 void TaskCollectionViewItem::showTitle() {
   titleLabel->setText(mTask->title().simplified());  // there is room for one line
-  titleLabel->setToolTip(Qt::convertFromPlainText(mTask->title()));
+  setPlainToolTip(titleLabel, mTask->title());
   shadowView->setAccessibleName(titleLabel->text());
 }
 

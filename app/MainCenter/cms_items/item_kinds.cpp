@@ -4,6 +4,7 @@
 #include <QPainter>
 
 #include "app/ComponentCenter/containers/image_views.h"
+#include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/ComponentCenter/controls/status_views.h"
 #include "app/MainCenter/cms_items/corner_mark_view.h"
 #include "app/MainCenter/cms_items/page_look.h"
@@ -179,7 +180,7 @@ void CMSPictureItemView::layoutUI() {
 void CMSPictureItemView::updateWithViewModel(const ItemViewModel& item) {
   showPoster(item);
   titleTextField->setText(item->title.isEmpty() ? item->subtitle : item->title);
-  titleTextField->setToolTip(Qt::convertFromPlainText(titleTextField->text()));
+  setPlainToolTip(titleTextField, titleTextField->text());
 }
 
 void CMSPictureItemView::resizeEvent(QResizeEvent*) {

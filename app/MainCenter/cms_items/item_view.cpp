@@ -5,6 +5,7 @@
 
 #include "app/ComponentCenter/analytics/analytics.h"
 #include "app/ComponentCenter/containers/image_views.h"
+#include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/MainCenter/cms_items/corner_mark_view.h"
 #include "app/MainCenter/cms_items/item_kinds.h"
 #include "app/MainCenter/cms_items/page_look.h"
@@ -28,7 +29,7 @@ constexpr QColor kScoreColor(255, 111, 13);
 
 void setTextAndToolTip(MVTextField* field, const QString& text) {
   field->setText(text.simplified());
-  field->setToolTip(text.isEmpty() ? text : Qt::convertFromPlainText(text));
+  setPlainToolTip(field, text);
 }
 
 // The dark foot of a poster, which leaves the poster's round corners free. Scrolling paints many,

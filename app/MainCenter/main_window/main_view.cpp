@@ -380,7 +380,7 @@ void MainViewController::showPopOver() {
 
 void MainViewController::showUserCard() {
   auto* card = new UserInfoViewController;
-  new PopupShadow(card, this);
+  new PopupShadow(card, this, &NUVPopover::onScreen);
   mLoginPopover->setContentViewController(card);
   showUnder(mLoginPopover, topContentView->loginedButton);
 }
@@ -391,7 +391,7 @@ void MainViewController::clickPlayRecord() {
     mPlayRecordVC = new RecordViewController;
     mPlayRecordVC->setPopoverDegelate(mRecordPopover);
     mRecordPopover->setContentViewController(mPlayRecordVC);
-    new PopupShadow(mPlayRecordVC, this);
+    new PopupShadow(mPlayRecordVC, this, &NUVPopover::onScreen);
   }
   if (mRecordPopover->isShown()) return;
   reportPV("mac_history");

@@ -7,6 +7,7 @@
 #include "app/ComponentCenter/containers/image_views.h"
 #include "app/ComponentCenter/containers/round_avatar.h"
 #include "app/ComponentCenter/controls/buttons.h"
+#include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/ComponentCenter/tabs/channel_buttons.h"
 #include "app/MainCenter/main_window/window_chrome.h"
@@ -163,7 +164,7 @@ void TopBar::keepRoomBesideAvatar(bool keep) {
 
 void TopBar::showUser(const QString& name, const QUrl& avatar, const QUrl& vipIcon) {
   mPictureLoads = std::make_unique<QObject>();
-  if (!name.isEmpty()) loginTextButton->setToolTip(Qt::convertFromPlainText(name));
+  if (!name.isEmpty()) setPlainToolTip(loginTextButton, name);
   loginTextButton->hide();
   loginedButton->setToolTip({});
   loginedButton->setAccessibleName(name.isEmpty() ? "账户" : name);
@@ -179,7 +180,7 @@ void TopBar::showUser(const QString& name, const QUrl& avatar, const QUrl& vipIc
 
 void TopBar::showGuest() {
   mPictureLoads.reset();
-  loginTextButton->setToolTip(kLoginTitle);
+  setPlainToolTip(loginTextButton, kLoginTitle);
   loginedButton->setToolTip(kLoginTitle);
   loginedButton->setAccessibleName(kLoginTitle);
   loginTextButton->show();

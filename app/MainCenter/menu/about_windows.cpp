@@ -56,7 +56,7 @@ WindowMovableImageView::WindowMovableImageView(const QPixmap& image, QWidget* pa
 AboutWindowController::AboutWindowController() : WindowController("关于 Mirvo", kAboutSize) {
   setMovableByWindowBackground();
   auto* versionTipInfoLabel =
-      new QLabel(QString::fromStdString("mirvo for Mac V " + SystemInfor::appVersion() + '(' +
+      new QLabel(QString::fromStdString("mirvo for Linux V " + SystemInfor::appVersion() + '(' +
                                         SystemInfor::appCFBundleVersion() + ')'));
   auto* userIDBtn = new AboutCopyButtonCell;
   userIDBtn->setTitle("复制查询码：" + ZTDevice::ztdid(),

@@ -154,7 +154,10 @@ QString AppMenuDelegate::updataRecentMenuTitle(const QString& fileName) {
 void AppMenuDelegate::loadRecentMenu() {
   NUVFileHelper::finishReplacing(recordFile());
   const QVariant stored = kit::readPlist(recordFile());
-  mPlayRecordArray = isArray(stored) ? stored.toStringList().mid(0, kMostRecords) : QStringList();
+  // It may still hold films by address, which open nothing.
+  mPlayRecordArray = (isArray(stored) ? stored.toStringList() : QStringList())
+                         .filter("file://")
+                         .mid(0, kMostRecords);
   updateMenu();
 }
 
@@ -215,7 +218,7 @@ void AppMenuDelegate::saveRecords() const {
   const QString path = recordFile();
   NUVFileHelper::replaceLater(path, [path, records = QVariant(mPlayRecordArray).toList()] {
     kit::writePlist(path, records);
-    // An address may hold a password.
+    // What somebody watches is nobody else's business.
     QFile::setPermissions(path, QFile::ReadOwner | QFile::WriteOwner);
   });
 }

@@ -6,6 +6,7 @@
 #include <QTimer>
 
 #include "app/MainCenter/menu/open_url_window.h"
+#include "common/osal/product_folders.h"
 #include "tests/qt_main/test_window.h"
 #include "tests/support/temp_folder.h"
 
@@ -28,6 +29,9 @@ TEST(AppMenu, KeepsTheLastTenFilesOverARestart) {
   AppMenuDelegate restarted;
   restarted.loadRecentMenu();
   EXPECT_EQ(recentTitles(restarted).join(',').toStdString(), "2,c,50% a#b,8,7,6,5,4,3,1");
+  const auto file = FolderPath(ProductFolder::kWorking) / "recordDataFile.plist";
+  EXPECT_EQ(status(file).permissions(), std::filesystem::perms(0600))
+      << "it tells what the viewer watches";
 }
 
 TEST(AppMenu, ItsKeysWorkInEachWindowThatNoDialogBlocks) {

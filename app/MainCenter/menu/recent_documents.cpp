@@ -25,13 +25,28 @@ void change(const std::function<void(GBookmarkFile*)>& edit) {
       QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + "/recently-used.xbel";
   const std::unique_ptr<GBookmarkFile, decltype(&g_bookmark_file_free)> list(g_bookmark_file_new(),
                                                                              g_bookmark_file_free);
-  if (QFile::exists(path) &&
+  const bool isNew = !QFile::exists(path);
+  if (!isNew &&
       !g_bookmark_file_load_from_file(list.get(), QFile::encodeName(path).data(), nullptr))
     return;
   edit(list.get());
   gsize length = 0;
   const Freed text(g_bookmark_file_to_data(list.get(), &length, nullptr), g_free);
-  if (text) std::ignore = WriteWholeFile(path.toStdString(), {text.get(), length});
+  if (text && WriteWholeFile(path.toStdString(), {text.get(), length}) && isNew)
+    QFile::setPermissions(path, QFile::ReadOwner | QFile::WriteOwner);  // as desktops make it
+}
+
+// This application's own entries. A file that another one has opened too stays listed.
+void takeOut(GBookmarkFile* list, bool (*isMeant)(const char* address)) {
+  const FreedList addresses(g_bookmark_file_get_uris(list, nullptr), g_strfreev);
+  for (char** address = addresses.get(); *address; ++address) {
+    if (!isMeant(*address) ||
+        !g_bookmark_file_remove_application(list, *address, kApplication, nullptr))
+      continue;
+    const FreedList others(g_bookmark_file_get_applications(list, *address, nullptr, nullptr),
+                           g_strfreev);
+    if (!others || !*others) g_bookmark_file_remove_item(list, *address, nullptr);
+  }
 }
 
 }  // namespace
@@ -45,17 +60,11 @@ void RecentDocuments::note(const QUrl& file) {
   change([&](GBookmarkFile* list) {
     g_bookmark_file_set_mime_type(list, address.data(), type.data());
     g_bookmark_file_add_application(list, address.data(), kApplication, kCommand);
+    // The list may still hold films by address, with their logins.
+    takeOut(list, [](const char* noted) { return !g_str_has_prefix(noted, "file://"); });
   });
 }
 
 void RecentDocuments::clear() {
-  change([](GBookmarkFile* list) {
-    const FreedList addresses(g_bookmark_file_get_uris(list, nullptr), g_strfreev);
-    for (char** address = addresses.get(); *address; ++address) {
-      if (!g_bookmark_file_remove_application(list, *address, kApplication, nullptr)) continue;
-      const FreedList others(g_bookmark_file_get_applications(list, *address, nullptr, nullptr),
-                             g_strfreev);
-      if (!others || !*others) g_bookmark_file_remove_item(list, *address, nullptr);
-    }
-  });
+  change([](GBookmarkFile* list) { takeOut(list, [](const char*) { return true; }); });
 }

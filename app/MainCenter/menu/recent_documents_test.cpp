@@ -44,6 +44,15 @@ TEST(RecentDocuments, ClearingTakesOnlyOurOwn) {
                               Not(HasSubstr("a%20b")), Not(HasSubstr("Mirvo"))));
 }
 
+TEST(RecentDocuments, TheListStaysPrivateAndKeepsNoFilmByAddress) {
+  remove(listFile());
+  for (const char* film : {"file:http://viewer:secret@nas/a.mp4", "file:///a.mp4"}) {
+    RecentDocuments::note(QUrl(film));
+    EXPECT_EQ(status(listFile()).permissions(), std::filesystem::perms(0600));
+  }
+  EXPECT_THAT(listed(), AllOf(HasSubstr("file:///a.mp4"), Not(HasSubstr("secret"))));
+}
+
 TEST(RecentDocuments, AListThatCannotBeReadIsLeftAlone) {
   ASSERT_TRUE(WriteWholeFile(listFile(), "<xbel"));
   RecentDocuments::note(QUrl("file:///a.mp4"));

@@ -7,6 +7,7 @@
 #include "app/ComponentCenter/analytics/analytics.h"
 #include "app/ComponentCenter/controls/buttons.h"
 #include "app/ComponentCenter/controls/popup_look.h"
+#include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/ComponentCenter/tabs/channel_buttons.h"
@@ -221,7 +222,7 @@ CMSChannelButton* NUVSearchBox::makeHistoryButton(int index) {
                       kHistoryPadding - kHistoryBottom + index / 2 * kHistoryButtonHeight,
                       columnWidth, kHistoryButtonHeight);
   button->setTitle(mHistoryResult[index]);
-  button->setToolTip(Qt::convertFromPlainText(mHistoryResult[index]));
+  setPlainToolTip(button, mHistoryResult[index]);
   button->tag = kFirstTag + index;
   button->normalFont = NUVFontManeger::sharedInstance()->fontPingfangRegular12();
   button->midTextAlignment = false;

@@ -5,6 +5,7 @@
 
 #include "app/ComponentCenter/containers/scroll_view.h"
 #include "app/ComponentCenter/controls/image_button.h"
+#include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/ComponentCenter/controls/status_views.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/network/open_api.h"
@@ -196,7 +197,7 @@ void PlayerMediaListViewController::showFirstPage(int page) {
 
 void PlayerMediaListViewController::showTitle(const QString& title) {
   tableListTitle->setText(title);
-  tableListTitle->setToolTip(plainToolTip(title));
+  setPlainToolTip(tableListTitle, title);
 }
 
 int PlayerMediaListViewController::numberOfTabPage() { return kItemsPerTab; }

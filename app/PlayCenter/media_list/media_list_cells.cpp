@@ -4,6 +4,7 @@
 
 #include "app/ComponentCenter/containers/image_additions.h"
 #include "app/ComponentCenter/controls/custom_button.h"
+#include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/PlayCenter/models/media_list_model.h"
@@ -58,7 +59,7 @@ MediaListCellVarietyViewController::MediaListCellVarietyViewController(QWidget* 
   imgView->setScaledContents(true);
   cornerImageView->setGeometry(kCornerMark);
   varietyTitleTextField->setGeometry(kTitle);
-  varietyTitleTextField->setWordWrap(true);
+  varietyTitleTextField->wrapsAnywhere = true;
   varietyTitleTextField->setAlignment(Qt::AlignTop);
   stageTextField->setGeometry(kStage);
   floatingView->setGeometry(rect());
@@ -74,7 +75,7 @@ void MediaListCellVarietyViewController::setVideoInfo(const QVariantMap& item) {
   if (numberText(item, "state") != "0")
     varietyTitleTextField->setTextColor(colorWithString(u"2FB3FF"));
   varietyTitleTextField->setText(title);
-  setToolTip(plainToolTip(title));
+  setPlainToolTip(this, title);
   floatingView->setAccessibleName(title);
   stageTextField->setText(stageText(item));
   cornerImageView->setPixmap(cornerMark(item, "cornermark_vip", "playListViewPreview"));
@@ -130,7 +131,7 @@ void MediaListCellView::episodeInfo(const QList<QVariantMap>& items, int32_t cur
     button->setText(label);
     button->setSelected(MVHD_asInt(label) == currentSeq);
     button->cornerImage = cornerMark(items[i], "vip", "preview");
-    button->setToolTip(plainToolTip(MVHD_asString(items[i].value("title"))));
+    setPlainToolTip(button, MVHD_asString(items[i].value("title")));
     button->show();
   }
 }

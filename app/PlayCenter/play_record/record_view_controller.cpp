@@ -8,6 +8,7 @@
 #include "app/ComponentCenter/containers/popover.h"
 #include "app/ComponentCenter/controls/image_button.h"
 #include "app/ComponentCenter/controls/popup_look.h"
+#include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/NUVNotification/commands.h"
@@ -51,7 +52,7 @@ PlayRecordCellView::PlayRecordCellView(const NUVPlayLogItemModel& item,
       delButton(makeImageButton(this, "panel_close", "删除", std::move(deleteAction))) {
   setCursor(Qt::PointingHandCursor);
   setFocusPolicy(Qt::TabFocus);
-  setToolTip(plainToolTip(item.videoTitle));
+  setPlainToolTip(this, item.videoTitle);
   setAccessibleName(item.videoTitle);
   if (item.playpercent >= 0 && item.playpercent <= 100)
     progressTextField->setText(QString::number(item.playpercent) + '%');

@@ -4,6 +4,7 @@
 
 #include "app/ComponentCenter/containers/popover.h"
 #include "app/ComponentCenter/controls/image_button.h"
+#include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/ComponentCenter/network/json_client.h"
@@ -127,7 +128,7 @@ void TitleViewController::resetController() {
 void TitleViewController::setTitleText(const QString& text) {
   window()->setWindowTitle(text.isEmpty() ? "Mirvo" : text);  // Else Qt names the program's file.
   titleShow->setText(text);
-  titleShow->setToolTip(plainToolTip(text));
+  setPlainToolTip(titleShow, text);
 }
 
 void TitleViewController::hideDownload() {

@@ -14,6 +14,7 @@
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/PlayCenter/video_tools/video_files.h"
 #include "app/PlayCenter/views/play_look.h"
+#include "app/kit/desktop.h"
 #include "app/kit/images.h"
 
 using namespace play_look;
@@ -151,7 +152,7 @@ void NUVSubtitlesViewController::addSubtitles() {
             }
             if (report) report(url.toString(QUrl::FullyEncoded));
           });
-  chooser->open();
+  kit::openOverParent(chooser);
 }
 
 void NUVSubtitlesViewController::switchDidClick() {

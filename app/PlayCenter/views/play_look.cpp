@@ -1,6 +1,5 @@
 #include "app/PlayCenter/views/play_look.h"
 
-#include <QTextDocument>
 #include <QTimer>
 
 #include "app/ComponentCenter/controls/image_button.h"
@@ -38,10 +37,6 @@ MVTextField* makeLabel(QWidget* parent, const QString& text, int fontSize, const
   label->setTextColor(color);
   label->setMouseTracking(true);
   return label;
-}
-
-QString plainToolTip(const QString& text) {
-  return Qt::mightBeRichText(text) ? Qt::convertFromPlainText(text) : text;
 }
 
 void setImages(MVImageButton* button, const QString& name) {

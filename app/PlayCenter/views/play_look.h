@@ -28,9 +28,6 @@ inline QColor white(qreal alpha) { return withAlpha(Qt::white, alpha); }
 MVTextField* makeLabel(QWidget* parent, const QString& text, int fontSize,
                        const QColor& color = Qt::white);
 
-// For a text from outside, which a tool tip would read as markup.
-QString plainToolTip(const QString& text);
-
 // The picture of that name, and "NAME_high" under the pointer.
 void setImages(MVImageButton* button, const QString& name);
 MVImageButton* makeImageButton(QWidget* parent, const QString& image, const QString& toolTip,

@@ -34,7 +34,8 @@ NUVNextTipViewController::NUVNextTipViewController(QWidget* parent)
   setCornerRadius(kPopUpRadius);
   setCursor(Qt::PointingHandCursor);
   imageView->setScaledContents(true);
-  nextTitle->setWordWrap(true);
+  nextTitle->setWordWrap(true);  // gives it the height for its lines
+  nextTitle->wrapsAnywhere = true;
 
   auto* texts = new QVBoxLayout;
   texts->setSpacing(2);

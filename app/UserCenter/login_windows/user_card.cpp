@@ -7,6 +7,7 @@
 #include "app/ComponentCenter/containers/round_avatar.h"
 #include "app/ComponentCenter/controls/buttons.h"
 #include "app/ComponentCenter/controls/qr_code_generator.h"
+#include "app/ComponentCenter/controls/screen_reader.h"
 #include "app/ComponentCenter/controls/text_views.h"
 #include "app/ComponentCenter/controls/theme.h"
 #include "app/ComponentCenter/network/json_client.h"
@@ -75,7 +76,7 @@ QLayout* UserInfoViewController::makeNameLine() {
   const UserManager* user = UserManager::sharedInstance();
   const QUrl badgeUrl(user->vipIconURLString);
   auto* userNameLabel = new MVTextField(user->access_my_info.name, this);
-  userNameLabel->setToolTip(Qt::convertFromPlainText(user->access_my_info.name));
+  setPlainToolTip(userNameLabel, user->access_my_info.name);
   userNameLabel->setFont(NUVFontManeger::sharedInstance()->fontPingfangRegular15());
   userNameLabel->setTextColor(badgeUrl.isValid()
                                   ? colorWithString(u"e62d2d")
