@@ -67,9 +67,10 @@ class MVHoverImageView : public QWidget {
   virtual void loadEnded(bool /*succeeded*/) {}
   // Frees what the next painting makes again.
   void dropLook() { mLook = {}; }
+  // A load goes on meanwhile.
+  void showFrame(const QPixmap& frame);
 
  private:
-  void showFrame(const QPixmap& frame);
   void changeLook();
   QPixmap drawLook() const;
   void mouseEntered();

@@ -96,5 +96,7 @@ void obx_setResizedImageWithURL(QLabel* view, const QUrl& url, const QPixmap& pl
     view->setPixmap(image.isNull() ? placeholder : inScreenPixels(image));
     if (completed) completed(image, file);
   };
-  kit::loadImage(config.resizedURL(url), load, done, options.progress);
+  const QUrl resized = config.resizedURL(url);
+  if (const QImage recent = kit::recentImage(resized); !recent.isNull()) done(recent, {});
+  kit::loadImage(resized, load, done, options.progress);
 }

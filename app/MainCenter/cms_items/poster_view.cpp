@@ -47,10 +47,18 @@ void PosterView::dropPicture() {
   mRequestedPixels = {};
   mHasPicture = false;
   mTurn.reset();
+  mIsBlank = true;
   setImage(kit::image(mPlaceholderName));
 }
 
+// For a page that returns, in its first frame. The picture is loaded all the same.
+void PosterView::showRecentPicture() {
+  const QImage recent = kit::recentImage(mUrl, size() * devicePixelRatioF());
+  if (!recent.isNull()) showFrame(QPixmap::fromImage(recent));
+}
+
 void PosterView::paintEvent(QPaintEvent* event) {
+  if (std::exchange(mIsBlank, false) && !mHasPicture) showRecentPicture();
   MVHoverImageView::paintEvent(event);
   // A carousel's turn brings no poster nearer to the window.
   const int top = mapTo(window(), QPoint()).y();

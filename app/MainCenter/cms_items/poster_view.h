@@ -32,11 +32,13 @@ class PosterView : public MVHoverImageView, private NearWindowView {
   void review(qreal distance) override;
   void loadEnded(bool succeeded) override;
   void dropPicture();
+  void showRecentPicture();
 
   QUrl mUrl;
   QString mPlaceholderName;
   QSize mRequestedPixels;  // invalid until the picture is asked for
   bool mHasPicture = false;
+  bool mIsBlank = true;       // shows the placeholder, and was not painted yet
   std::optional<Turn> mTurn;  // while the picture is on its way
   int mPaintedTop = 0;        // in the window
 };

@@ -157,7 +157,7 @@ void CMSModuleCombinedView::layoutContainerUI() {
     mCarousel = addComponent(carousel);
     placeCarousel();
   }
-  QTimer::singleShot(0, this, &CMSModuleCombinedView::showList);
+  showList();
 }
 
 void CMSModuleCombinedView::takeListOf(const CMSModuleViewModel& newer) {

@@ -1,3 +1,4 @@
+#include <QBuffer>
 #include <QJsonDocument>
 #include <QScrollBar>
 #include <QSignalSpy>
@@ -486,6 +487,32 @@ TEST_F(Pages, APageBuiltAheadIsThereAgainAfterAQuickLookElsewhere) {
   QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
   EXPECT_EQ(moduleIds().size(), 7);
   THDataManager::sharedManager()->importWithObject({}, settings_keys::user_autoLogin);
+}
+
+TEST_F(Pages, APageThatReturnsHasItsPostersInItsFirstFrame) {
+  QImage green(30, 20, QImage::Format_RGB32);
+  green.fill(Qt::green);
+  QBuffer file;
+  green.save(&file, "PNG");
+  service.script("/picture/", {.body = file.data().toStdString(), .contentType = "image/png"});
+  const auto showsAllPosters = [&] {
+    const QImage frame = container->grab().toImage();
+    const auto posters = shownIn<PosterView>(container.get());
+    return !recentRows().isEmpty() && std::ranges::all_of(posters, [&](PosterView* poster) {
+      return view::visibleRect(poster) != poster->rect() ||
+             frame.pixelColor(middleOf(poster)) == Qt::green;
+    });
+  };
+  openUncached();
+  ASSERT_TRUE(runUntil(showsAllPosters));
+  ASSERT_TRUE(runUntil(
+      [] { return CMSCacheDataFetcher::sharedInstance()->hasLocalCacheForChannel("精选"); }));
+  for (const int width : {1256, 1400}) {
+    container->loadNativeChannel("电影", {});
+    container->resize(width, 900);
+    container->loadNativeChannel("精选", {});
+    EXPECT_TRUE(showsAllPosters()) << width;
+  }
 }
 
 TEST_F(Pages, AUsersNumberIsSentWhole) {
