@@ -19,20 +19,10 @@ constexpr std::chrono::milliseconds kInterruptCheckInterval{50};
 
 // Neither an answer of the server nor a refusal of our own.
 bool IsOutage(int result) {
-  static constexpr int kOthers[] = {AVERROR_EXIT,
-                                    AVERROR(ENOMEM),
-                                    AVERROR(EPERM),
-                                    AVERROR(EINVAL),
-                                    AVERROR(ENOENT),
-                                    AVERROR_INVALIDDATA,
-                                    AVERROR_PATCHWELCOME,
-                                    AVERROR_PROTOCOL_NOT_FOUND,
-                                    AVERROR_HTTP_BAD_REQUEST,
-                                    AVERROR_HTTP_UNAUTHORIZED,
-                                    AVERROR_HTTP_FORBIDDEN,
-                                    AVERROR_HTTP_NOT_FOUND,
-                                    AVERROR_HTTP_OTHER_4XX};
-  return result < 0 && std::ranges::count(kOthers, result) == 0;
+  static constexpr int kOthers[] = {
+      AVERROR_EXIT,    AVERROR(ENOMEM),     AVERROR(EPERM),       AVERROR(EINVAL),
+      AVERROR(ENOENT), AVERROR_INVALIDDATA, AVERROR_PATCHWELCOME, AVERROR_PROTOCOL_NOT_FOUND};
+  return result < 0 && !IsRefusal(result) && std::ranges::count(kOthers, result) == 0;
 }
 }  // namespace
 
