@@ -1,7 +1,9 @@
 #include "media/streams/hls/hls_context.h"
 
+#include <sstream>
 #include <thread>
 
+#include "common/osal/ascii_text.h"
 #include "common/osal/clock_time.h"
 #include "common/osal/log_text.h"
 #include "media/libnetcache/url/mv_scheme_parser.h"
@@ -23,6 +25,23 @@ bool IsOutage(int result) {
       AVERROR_EXIT,    AVERROR(ENOMEM),     AVERROR(EPERM),       AVERROR(EINVAL),
       AVERROR(ENOENT), AVERROR_INVALIDDATA, AVERROR_PATCHWELCOME, AVERROR_PROTOCOL_NOT_FOUND};
   return result < 0 && !IsRefusal(result) && std::ranges::count(kOthers, result) == 0;
+}
+
+std::string HostOf(const std::string& url) {
+  char host[256];
+  av_url_split(nullptr, 0, nullptr, 0, host, sizeof(host), nullptr, nullptr, 0, url.c_str());
+  return LowerCase(host);
+}
+
+// Empty for a cookie that only goes back to its own server.
+std::string DomainOf(std::string cookie) {
+  constexpr std::string_view kAttribute = ";domain=";
+  cookie = LowerCase(cookie);
+  std::erase(cookie, ' ');
+  const size_t at = cookie.find(kAttribute);
+  if (at == cookie.npos) return "";
+  cookie.erase(0, at + kAttribute.size());
+  return cookie.substr(0, cookie.find(';'));
 }
 }  // namespace
 
@@ -62,11 +81,11 @@ HLSContext::HLSContext(AVFormatContext& context, const AVDictionary* options)
       live_start_index(Dictionary(options).integerOr("live_start_index", -3)),
       max_reload(Dictionary(options).integerOr("max_reload", 100)) {
   av_log(&outer, AV_LOG_ERROR, "hls_read_header begin, enable_netcache: %d", enable_netcache);
-  for (const char* name : {"user_agent", "cookies", "headers", "http_proxy", "rw_timeout"}) {
+  for (const char* name : {"user_agent", "headers", "http_proxy", "rw_timeout"}) {
     if (const auto value = Dictionary(options).text(name)) mHttpOptions.set(name, *value);
   }
-  if (const std::string cookies = extra.bytes->cookies(); !cookies.empty())
-    mHttpOptions.set("cookies", cookies);
+  KeepCookies(Dictionary(options).text("cookies").value_or(""), ActualUrl(outer.url));
+  KeepCookies(extra.bytes->cookies(), extra.bytes->location());
   ChooseLiveStart();
 }
 
@@ -117,12 +136,30 @@ int HLSContext::open_url(const std::string& url, Origin namedBy, Dictionary opti
   }
   if (WithoutCrypto(url).starts_with("http") && !options.text("reconnect"))
     options.set("seekable", int64_t{0});
+  options.set("cookies", CookiesFor(HostOf(std::string(WithoutCrypto(url)))));
   if (const int error =
           ffurl_open_ext({url, outer.interrupt_callback, options.slot(), namedBy}, opened))
     return error;
-  if (const std::string cookies = (*opened)->Option("cookies"); !cookies.empty())
-    mHttpOptions.set("cookies", cookies);
+  KeepCookies((*opened)->Option("cookies"), (*opened)->Option("location"));
   return 0;
+}
+
+void HLSContext::KeepCookies(const std::string& cookies, const std::string& location) {
+  std::istringstream lines(cookies);
+  for (std::string line; std::getline(lines, line);) {
+    const std::string domain = DomainOf(line);
+    const std::string owner = domain.empty() ? HostOf(location) : '.' + domain;
+    mCookies[{owner, line.substr(0, line.find('='))}] = line;
+  }
+}
+
+// FFmpeg looks whether a cookie's domain fits, but sends one without a domain to any server.
+std::string HLSContext::CookiesFor(const std::string& host) const {
+  std::string chosen;
+  for (const auto& [key, cookie] : mCookies) {
+    if (key.first == host || key.first.starts_with('.')) chosen += cookie + '\n';
+  }
+  return chosen;
 }
 
 // For segments and keys that don't come through the cache. Where the server takes ranges, a broken

@@ -4,6 +4,7 @@ extern "C" {
 #include <libavformat/avformat.h>
 }
 
+#include <map>
 #include <optional>
 
 #include "media/libnetcache/base/mv_retry_pause.h"
@@ -83,11 +84,15 @@ class HLSContext {
                 std::unique_ptr<URLContext>* opened);
   int OpenEncrypted(const Playlist& playlist, const Segment& segment, const Dictionary& options,
                     std::unique_ptr<URLContext>* opened);
+  void KeepCookies(const std::string& cookies, const std::string& location);
+  std::string CookiesFor(const std::string& host) const;
   void RegisterSlice(const Playlist& playlist, Segment& segment) const;
   int LoadKey(const std::string& url, Origin namedBy);
 
-  Dictionary mHttpOptions;  // for every request: user agent, cookies, headers, proxy
-  std::string mKeyUrl;      // of mKey
+  Dictionary mHttpOptions;  // for every request: user agent, headers, proxy
+  // By host, or "." and domain, and by name.
+  std::map<std::pair<std::string, std::string>, std::string> mCookies;
+  std::string mKeyUrl;  // of mKey
   std::array<uint8_t, 16> mKey{};
 };
 

@@ -156,6 +156,18 @@ TEST_F(Hls, ALiveListMayBeGoneForAMoment) {
   EXPECT_EQ(input.Read().size(), 4 * 25u);
 }
 
+TEST_F(Hls, ACookieGoesOnlyToTheServerThatHasSetIt) {
+  support::HttpServer other("127.0.0.4");
+  write("key", "0123456789abcdef");
+  other.serve("/key", support::HttpReply{.body = "0123456789abcdef"});
+  write("key.info", other.url("/key") + "\nkey\n");
+  make(kCut + "-hls_key_info_file key.info l.m3u8");
+  serve("/l.m3u8", {.file = mFolder / "l.m3u8", .headers = {"Set-Cookie: login=secret; Path=/"}});
+  EXPECT_EQ(TestInput(mServer.url("/l.m3u8")).Read().size(), 75u);
+  EXPECT_EQ(mServer.requests().back().header("cookie"), "login=secret");
+  EXPECT_EQ(other.requests().at(0).header("cookie"), "");
+}
+
 TEST_F(Hls, FollowsALiveListWhoseAddressDoesNotTellIt) {
   make("-c copy -t 1 s.ts");
   const std::string channel =
