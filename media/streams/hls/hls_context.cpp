@@ -140,6 +140,7 @@ int HLSContext::Load(Playlist& playlist) {
   Origin origin = Origin::kNetwork;
   int error = Fetch(playlist, &parsed, &origin);
   if (IsRefused(error) && TakeNewAddress(playlist)) error = Fetch(playlist, &parsed, &origin);
+  // The new address is that of the whole stream.
   if (error == 0 && playlist.url == mStreamUrl && !parsed.variants.empty()) {
     const std::vector<std::string> alternatives = AlternativesOf(parsed);
     if (playlist.index >= std::ssize(alternatives)) return AVERROR_INVALIDDATA;
