@@ -1,5 +1,6 @@
 #include "media/m3u/playlist_url.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cstdint>
 #include <filesystem>
@@ -22,6 +23,11 @@ bool isFromNetwork(std::string_view base) {
   // A real host's name may begin like the sentinel's.
   const std::string_view rest = base.substr(kLocalContentSentinelLength);
   return !rest.empty() && !rest.starts_with('/');
+}
+
+std::string_view fileNameOf(std::string_view url) {
+  url = withoutQuery(url);
+  return url.substr(url.rfind('/') + 1);
 }
 
 // "Film: 1.ts" has none.
@@ -80,3 +86,11 @@ bool makeAbsoluteUrl(std::string_view base, std::string_view url, AString* out) 
 }
 
 std::string_view withoutQuery(std::string_view url) { return url.substr(0, url.find('?')); }
+
+std::optional<size_t> indexOfSameFile(std::string_view url, const std::vector<std::string>& urls) {
+  const auto isSame = [name = fileNameOf(url)](const std::string& other) {
+    return fileNameOf(other) == name;
+  };
+  if (std::ranges::count_if(urls, isSame) != 1) return std::nullopt;
+  return std::ranges::find_if(urls, isSame) - urls.begin();
+}

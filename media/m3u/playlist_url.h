@@ -1,7 +1,9 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "common/foundation/a_string.h"
 
@@ -27,3 +29,7 @@ std::string resolveUrl(std::string_view base, std::string_view reference);
 bool makeAbsoluteUrl(std::string_view base, std::string_view url, AString* out);
 
 std::string_view withoutQuery(std::string_view url);
+
+// Which of the URLs names the same file, on whatever server and with whatever query. Nothing when
+// none does, or several.
+std::optional<size_t> indexOfSameFile(std::string_view url, const std::vector<std::string>& urls);

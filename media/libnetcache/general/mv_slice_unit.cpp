@@ -8,6 +8,8 @@
 namespace {
 // A server names the size, and the disk cache counts in 32 bits.
 constexpr int64_t kLargestSlice = INT32_MAX;
+// One whose server tells no size may never end. Ten seconds of the best pictures are shorter.
+constexpr int64_t kLargestUnsized = 128 << 20;
 }  // namespace
 
 SlicePayload::Progress SlicePayload::progress() const {
@@ -44,7 +46,7 @@ SlicePayload::Write SlicePayload::append(std::span<const uint8_t> bytes) {
   const std::scoped_lock lock(mLock);
   const int64_t end = mProgress.downloaded + std::ssize(bytes);
   if (mProgress.sized && end > mProgress.size) return Write::kTooLong;
-  if (end > kLargestSlice) return Write::kNoMemory;
+  if (end > (mProgress.sized ? kLargestSlice : kLargestUnsized)) return Write::kNoMemory;
   try {
     mBytes.insert(mBytes.end(), bytes.begin(), bytes.end());
   } catch (const std::bad_alloc&) {

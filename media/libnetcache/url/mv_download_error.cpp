@@ -146,6 +146,10 @@ bool mv_is_passing_answer(int32_t error, bool toSegment) {
          (toSegment && error == mv_error_tag("H404"));
 }
 
+bool mv_is_lasting_refusal(int32_t error) {
+  return mv_is_fatal_download_error(error) && !mv_is_passing_answer(error, false);
+}
+
 bool mv_is_non_download_error(int32_t error) {
   return error != MVERR_FILE_IO && !IsRefusedByServer(error);
 }

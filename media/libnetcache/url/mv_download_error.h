@@ -14,5 +14,7 @@ bool mv_is_fatal_download_error(int32_t error);
 bool mv_is_passing_failure(int32_t error);
 // The server has answered, but may soon do better. It may also announce a segment before it has it.
 bool mv_is_passing_answer(int32_t error, bool toSegment);
+// The server has refused the file, and won't soon give it: its address may have expired.
+bool mv_is_lasting_refusal(int32_t error);
 // False when the file was refused to us; true for all else, also for 0.
 bool mv_is_non_download_error(int32_t error);

@@ -4,6 +4,7 @@
 #include <map>
 #include <span>
 
+#include "media/player_types/renewable_address.h"
 #include "media/rezav/module/sourcer.h"
 #include "media/streams/extractor/hls_log.h"
 #include "media/streams/extractor/playlist_items.h"
@@ -200,6 +201,9 @@ class HlsExtractor final : public CExtractor,
   void onFetchPlaylist();
   void BeginDownloads();
   void onUpdatePlaylist();
+  StreamAddress::Outcome JudgeAddress(const Fetched& fetched);
+  bool RenewVariants();
+  void FindPlaceIn(const Playlist& other);
   bool GoesOn(const Playlist& playlist) const;
   bool CountsAnew(const Playlist& playlist) const {
     return !playlist.isComplete() && LastNumber(playlist) + kRestartDistance < mSeqNumber;
@@ -207,6 +211,7 @@ class HlsExtractor final : public CExtractor,
   bool WaitForRefresh(int64_t fetchedUs);
   void AcceptPlaylist(const Fetched& fetched);
   void MeasurePlaylist();
+  std::vector<VariantRecord> VariantsOf(const Playlist& master) const;
   void ListVariants();
   int32_t ChooseStartGear();
   int32_t selectStartPlaylist();
@@ -362,6 +367,7 @@ class HlsExtractor final : public CExtractor,
   std::atomic<uint64_t> mPlaylistHash{0};  // the playlist thread reads it
 
   // The own thread's alone.
+  StreamAddress mAddress{mUrl};
   bool mbTriedPreload = false;
   bool mbAwaitsRebuild = false;  // nothing has followed the preloaded segment yet
   bool mbPlaylistReady = false;

@@ -376,6 +376,21 @@ TEST_F(Extractor, GoesOnWhenALiveListComesBackOrCountsAnew) {
   EXPECT_EQ(player.result, kExtractorEndOfStream);
 }
 
+TEST_F(Extractor, AChannelWhoseAddressExpiresGoesOnFromItsNewOne) {
+  for (const auto& [first, isMaster] :
+       {std::pair(101, false), std::pair(101, true), std::pair(0, false)}) {
+    SCOPED_TRACE(std::to_string(first) + (isMaster ? " master" : ""));
+    serveInTurn("/old.m3u8", {{.body = List("012", "", 100)}, {.status = 403}});
+    serve("/new.m3u8", {.body = List("12|0", "", first) + kEnd});
+    const std::string url = addressOf("old.m3u8", isMaster);
+    RenewableAddress address(url, [&] { address.renew(addressOf("new.m3u8", isMaster)); });
+    Player player(url, 1, true);
+    ASSERT_TRUE(player.Open());
+    Shows(player.Read(), 0, 4);
+    EXPECT_EQ(player.result, kExtractorEndOfStream);
+  }
+}
+
 TEST_F(Extractor, TellsOfASilentServerAndGivesWayToAStop) {
   serve("/sq.ts", {.delay = std::chrono::minutes(1)});
   for (const std::string& url : {Film("q"), serve("/q.m3u8", {.delay = std::chrono::minutes(1)})}) {

@@ -6,6 +6,8 @@
 #include "common/osal/clock_time.h"
 #include "common/osal/truncated.h"
 #include "media/libnetcache/base/mv_retry_pause.h"
+#include "media/libnetcache/url/mv_download_error.h"
+#include "media/m3u/playlist_url.h"
 #include "media/streams/extractor/hls_extractor.h"
 
 namespace {
@@ -76,30 +78,37 @@ void HlsExtractor::BeginDownloads() {
   if (mEarly.downloadFinished.exchange(false)) postFetchNextSeg(true);
 }
 
-void HlsExtractor::ListVariants() {
+// By rising bandwidth.
+std::vector<VariantRecord> HlsExtractor::VariantsOf(const Playlist& master) const {
   const bool remote = !IsLocalUrl(mUrl) && !mbUrlIsContent;
   std::vector<VariantRecord> all;
   std::vector<VariantRecord> withVideo;
   AString uri;
   sp<AMessage> meta;
-  for (size_t i = 0; mPlaylist->itemAt(i, &uri, &meta); ++i) {
+  for (size_t i = 0; master.itemAt(i, &uri, &meta); ++i) {
     AString streamType, audioUri, videoUri;
     if (meta) meta->findString("streamtype", &streamType);
-    if (mPlaylist->hasSeparateRenditions()) {
-      mPlaylist->getTypeURI(i, "audio", &audioUri);
-      if (mPlaylist->getTypeURI(i, "video", &videoUri) && (!remote || IsPlainNetworkUrl(videoUri)))
+    if (master.hasSeparateRenditions()) {
+      master.getTypeURI(i, "audio", &audioUri);
+      if (master.getTypeURI(i, "video", &videoUri) && (!remote || IsPlainNetworkUrl(videoUri)))
         uri = videoUri;
     }
     all.push_back({uri.c_str(), audioUri.c_str(), meta ? Item(*meta, "bandwidth") : 0,
                    std::string(streamType.c_str()).substr(0, kLongestStreamType), int64_t(i)});
     ZudLogPrint(LOG_INFO, kHlsTag, "Master List index:%zu, bandwidth:%d, streamtype:%s", i,
                 all.back().bandwidth, LogText(all.back().streamType).c_str());
-    if (mPlaylist->hasType(i, "video")) withVideo.push_back(all.back());
+    if (master.hasType(i, "video")) withVideo.push_back(all.back());
   }
+  std::vector<VariantRecord>& kept = withVideo.empty() ? all : withVideo;
+  std::ranges::stable_sort(kept, {}, &VariantRecord::bandwidth);
+  return std::move(kept);
+}
+
+void HlsExtractor::ListVariants() {
+  std::vector<VariantRecord> variants = VariantsOf(*mPlaylist);
   const std::scoped_lock lock(mPlaylistLock);
   mbVariant = true;
-  mMediaPlaylists = std::move(withVideo.empty() ? all : withVideo);
-  std::ranges::stable_sort(mMediaPlaylists, {}, &VariantRecord::bandwidth);
+  mMediaPlaylists = std::move(variants);
 }
 
 int32_t HlsExtractor::ChooseStartGear() {
@@ -182,13 +191,21 @@ int32_t HlsExtractor::fetchFullPlaylist() {
 }
 
 void HlsExtractor::onUpdatePlaylist() {
-  const std::string url = mGear >= 0 ? mMediaPlaylists[mGear].uri : mUrl;
   Fetched fetched;
+  bool isNewAddress = false;
   MVRetryPause outage;
   for (int32_t attempt = 1;; ++attempt) {
     const int64_t began = SteadyUs();
-    fetched = fetchPlaylist(url, Fetch::kPlain);
+    fetched =
+        fetchPlaylist(mGear >= 0 ? mMediaPlaylists[mGear].uri : mAddress.url(), Fetch::kPlain);
     fetched.playlist ? outage.reset() : outage.begin();
+    const StreamAddress::Outcome address = JudgeAddress(fetched);
+    if (address != StreamAddress::kStays && !IsInterrupted()) {
+      isNewAddress = address == StreamAddress::kRenewed && RenewVariants();
+      if (isNewAddress) continue;
+      break;
+    }
+    if (fetched.playlist && std::exchange(isNewAddress, false)) FindPlaceIn(*fetched.playlist);
     if (IsOtherMediaPlaylist(fetched) && GoesOn(*fetched.playlist)) {
       ZudLogPrint(LOG_DEBUG, kHlsTag, "HlsExtractor::onUpdatPlaylist over!");
       break;
@@ -212,6 +229,38 @@ void HlsExtractor::onUpdatePlaylist() {
   AcceptPlaylist(fetched);
   if (mSeqNumber == -1) initStartSegment();
   postFetchNextSeg(false);
+}
+
+StreamAddress::Outcome HlsExtractor::JudgeAddress(const Fetched& fetched) {
+  if (fetched.playlist) mAddress.serve();
+  return mv_is_lasting_refusal(fetched.error) ? mAddress.refuse([this] { return IsInterrupted(); })
+                                              : StreamAddress::kStays;
+}
+
+// A new address is that of the whole stream.
+bool HlsExtractor::RenewVariants() {
+  if (mMediaPlaylists.empty()) return true;
+  const Fetched master = fetchPlaylist(mAddress.url(), Fetch::kPlain);
+  if (!master.playlist) return false;
+  const std::vector<VariantRecord> renewed = VariantsOf(*master.playlist);
+  const std::scoped_lock lock(mPlaylistLock);
+  return std::ranges::all_of(mMediaPlaylists, [&](VariantRecord& variant) {
+    const auto found = std::ranges::find(renewed, variant.masterIndex, &VariantRecord::masterIndex);
+    if (found == renewed.end()) return false;
+    variant = *found;
+    return true;
+  });
+}
+
+// It may count anew. Then the segments go on in a period of their own.
+void HlsExtractor::FindPlaceIn(const Playlist& other) {
+  const std::optional<Segment> last = SegmentNumbered(*mPlaylist, mSeqNumber);
+  std::vector<std::string> urls;
+  for (int32_t i = 0; const auto segment = SegmentAt(other, i); ++i) urls.push_back(segment->uri);
+  const auto same = last ? indexOfSameFile(last->uri, urls) : std::nullopt;
+  if (!same || FirstNumber(other) + int64_t(*same) == mSeqNumber) return;
+  mSeqNumber = FirstNumber(other) + *same;
+  mbNextBeginsPeriod = !mbFirstSegment;
 }
 
 // A live list may change without a new segment, and then asking again at once brings nothing.

@@ -215,13 +215,16 @@ int32_t HlsExtractor::TakeChunk(std::string_view chunk, bool remote, Fetched* fe
 
 // Downloads go on in the old gear meanwhile; a later pass finds the playlist and switches.
 void HlsExtractor::download_m3u8_thread(int32_t gear) {
+  std::unique_lock lock(mPlaylistLock);
   if (gear < 0 || gear >= std::ssize(mMediaPlaylists)) {
     ZudLogPrint(LOG_ERROR, kHlsTag, "HlsExtractor::download_m3u8_thread, bandindex is error.");
     mbPlaylistThreadRuns = false;
     return;
   }
-  const Fetched fetched = FetchWithRetries(mMediaPlaylists[gear].uri, Fetch::kPlain,
-                                           "download_m3u8_thread fetchPlaylist", false, gear);
+  const std::string url = mMediaPlaylists[gear].uri;
+  lock.unlock();
+  const Fetched fetched =
+      FetchWithRetries(url, Fetch::kPlain, "download_m3u8_thread fetchPlaylist", false, gear);
   if (mbStopping) {
     ZudLogPrint(LOG_INFO, kHlsTag,
                 "HlsExtractor::download_m3u8_thread, hls_extractor in null or interrupted!.");
@@ -229,7 +232,7 @@ void HlsExtractor::download_m3u8_thread(int32_t gear) {
     ZudLogPrint(LOG_WARNING, kHlsTag,
                 "HlsExtractor::download_m3u8_thread, playlist is empty or no changed.");
   } else {
-    const std::scoped_lock lock(mPlaylistLock);
+    lock.lock();
     mMediaPlaylists[gear].playlist = fetched.playlist;
   }
   mbPlaylistThreadRuns = false;

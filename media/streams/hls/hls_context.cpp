@@ -1,10 +1,15 @@
 #include "media/streams/hls/hls_context.h"
 
+#include <sstream>
 #include <thread>
+#include <utility>
 
+#include "common/osal/ascii_text.h"
 #include "common/osal/clock_time.h"
 #include "common/osal/log_text.h"
+#include "media/libnetcache/url/mv_download_error.h"
 #include "media/libnetcache/url/mv_scheme_parser.h"
+#include "media/m3u/playlist_url.h"
 #include "media/streams/datasource/ds_wrapper.h"
 #include "media/streams/hls/decrypting_input.h"
 
@@ -19,22 +24,37 @@ constexpr std::chrono::milliseconds kInterruptCheckInterval{50};
 
 // Neither an answer of the server nor a refusal of our own.
 bool IsOutage(int result) {
-  static constexpr int kOthers[] = {AVERROR_EXIT,
-                                    AVERROR(ENOMEM),
-                                    AVERROR(EPERM),
-                                    AVERROR(EINVAL),
-                                    AVERROR(ENOENT),
-                                    AVERROR_INVALIDDATA,
-                                    AVERROR_PATCHWELCOME,
-                                    AVERROR_PROTOCOL_NOT_FOUND,
-                                    AVERROR_HTTP_BAD_REQUEST,
-                                    AVERROR_HTTP_UNAUTHORIZED,
-                                    AVERROR_HTTP_FORBIDDEN,
-                                    AVERROR_HTTP_NOT_FOUND,
-                                    AVERROR_HTTP_OTHER_4XX};
-  return result < 0 && std::ranges::count(kOthers, result) == 0;
+  static constexpr int kOthers[] = {
+      AVERROR_EXIT,    AVERROR(ENOMEM),     AVERROR(EPERM),       AVERROR(EINVAL),
+      AVERROR(ENOENT), AVERROR_INVALIDDATA, AVERROR_PATCHWELCOME, AVERROR_PROTOCOL_NOT_FOUND};
+  return result < 0 && !IsRefusal(result) && std::ranges::count(kOthers, result) == 0;
+}
+
+std::string HostOf(const std::string& url) {
+  char host[256];
+  av_url_split(nullptr, 0, nullptr, 0, host, sizeof(host), nullptr, nullptr, 0, url.c_str());
+  return LowerCase(host);
+}
+
+// Empty for a cookie that only goes back to its own server.
+std::string DomainOf(std::string cookie) {
+  constexpr std::string_view kAttribute = ";domain=";
+  cookie = LowerCase(cookie);
+  std::erase(cookie, ' ');
+  const size_t at = cookie.find(kAttribute);
+  if (at == cookie.npos) return "";
+  cookie.erase(0, at + kAttribute.size());
+  return cookie.substr(0, cookie.find(';'));
+}
+
+std::shared_ptr<SegmentSource> Register(const std::string& slice) {
+  auto source = std::make_shared<SegmentSource>();
+  source->url = ds_addDataSource(slice, &source->ds_id);
+  return source;
 }
 }  // namespace
+
+bool IsRefused(int result) { return IsRefusal(result) || mv_is_lasting_refusal(result); }
 
 Playlist::Place Playlist::PlaceOf(int64_t time) const {
   Place place{startSeqNo, 0};
@@ -64,19 +84,30 @@ int64_t Playlist::Duration() const {
   return sum;
 }
 
+int64_t Playlist::CurrentIn(const MediaPlaylist& other) const {
+  const int64_t last = curSeqNo - 1 - startSeqNo;
+  std::vector<std::string> urls;
+  for (const Segment& segment : other.segments) urls.push_back(segment.url);
+  const bool isListed = last >= 0 && last < std::ssize(segments);
+  const auto same = isListed ? indexOfSameFile(segments[last].url, urls) : std::nullopt;
+  return same ? other.startSeqNo + *same + 1 : std::min(curSeqNo, other.endSeqNo());
+}
+
 HLSContext::HLSContext(AVFormatContext& context, const AVDictionary* options)
     : outer(context),
       extra(*ZudFormatContextGetExtra(&context)),
       enable_netcache(extra.enableNetCache),
       player_id(extra.playerId),
       live_start_index(Dictionary(options).integerOr("live_start_index", -3)),
-      max_reload(Dictionary(options).integerOr("max_reload", 100)) {
+      max_reload(Dictionary(options).integerOr("max_reload", 100)),
+      mStream(ActualUrl(context.url)),
+      mStreamUrl(context.url) {
   av_log(&outer, AV_LOG_ERROR, "hls_read_header begin, enable_netcache: %d", enable_netcache);
-  for (const char* name : {"user_agent", "cookies", "headers", "http_proxy", "rw_timeout"}) {
+  for (const char* name : {"user_agent", "headers", "http_proxy", "rw_timeout"}) {
     if (const auto value = Dictionary(options).text(name)) mHttpOptions.set(name, *value);
   }
-  if (const std::string cookies = extra.bytes->cookies(); !cookies.empty())
-    mHttpOptions.set("cookies", cookies);
+  KeepCookies(Dictionary(options).text("cookies").value_or(""), ActualUrl(outer.url));
+  KeepCookies(extra.bytes->cookies(), extra.bytes->location());
   ChooseLiveStart();
 }
 
@@ -105,15 +136,62 @@ void HLSContext::Adopt(Playlist& playlist, MediaPlaylist loaded, Origin origin) 
 }
 
 int HLSContext::Load(Playlist& playlist) {
+  ParsedPlaylist parsed;
+  Origin origin = Origin::kNetwork;
+  int error = Fetch(playlist, &parsed, &origin);
+  if (IsRefused(error) && TakeNewAddress(playlist)) error = Fetch(playlist, &parsed, &origin);
+  // The new address is that of the whole stream.
+  if (error == 0 && playlist.url == mStreamUrl && !parsed.variants.empty()) {
+    const std::vector<std::string> alternatives = AlternativesOf(parsed);
+    if (playlist.index >= std::ssize(alternatives)) return AVERROR_INVALIDDATA;
+    playlist.url = alternatives[playlist.index];
+    playlist.namedBy = origin;
+    parsed = {};
+    error = Fetch(playlist, &parsed, &origin);
+  }
+  if (error != 0) return error;
+  mStream.serve();
+  if (std::exchange(playlist.isOfNewAddress, false))
+    playlist.curSeqNo = playlist.CurrentIn(parsed.media);
+  Adopt(playlist, std::move(parsed.media), origin);
+  return 0;
+}
+
+int HLSContext::Fetch(const Playlist& playlist, ParsedPlaylist* parsed, Origin* origin) {
   std::unique_ptr<URLContext> source;
   if (const int error = open_url(playlist.url, playlist.namedBy, mHttpOptions, &source))
     return error;
   const std::unique_ptr<ByteStream> bytes = ByteStream::Create(std::move(source));
   if (!bytes) return AVERROR(ENOMEM);
-  ParsedPlaylist parsed;
-  if (const int error = Parse(*bytes, playlist.url, &parsed)) return error;
-  Adopt(playlist, std::move(parsed.media), bytes->origin());
-  return 0;
+  *origin = bytes->origin();
+  return Parse(*bytes, playlist.url, parsed);
+}
+
+// False when the playlist keeps its own.
+bool HLSContext::TakeNewAddress(Playlist& playlist) {
+  if (playlist.renewals == mRenewals && !RenewStream()) return false;
+  playlist.renewals = mRenewals;
+  playlist.isOfNewAddress = true;
+  playlist.url = mStreamUrl;
+  playlist.namedBy = Origin::kProgram;
+  return true;
+}
+
+bool HLSContext::RenewStream() {
+  // Before anything plays it is new.
+  if (!hasReadPacket) return false;
+  const StreamAddress::Outcome outcome = mStream.refuse([this] { return IsInterrupted(); });
+  mHasExpired = outcome == StreamAddress::kExpired;
+  if (outcome != StreamAddress::kRenewed) return false;
+  av_log(&outer, AV_LOG_INFO, "the stream has a new address: %s", LogText(mStream.url()).c_str());
+  ++mRenewals;
+  const bool isCached = mStreamUrl.starts_with("DS://");
+  mStreamUrl = mStream.url();
+  if (!isCached) return true;
+  mStreamSource = Register(
+      MVSchemeParser::encode(mStreamUrl, {{"ads", "0"}, {"playerid", std::to_string(player_id)}}));
+  if (!mStreamSource->url.empty()) mStreamUrl = mStreamSource->url;
+  return true;
 }
 
 int HLSContext::open_url(const std::string& url, Origin namedBy, Dictionary options,
@@ -127,12 +205,30 @@ int HLSContext::open_url(const std::string& url, Origin namedBy, Dictionary opti
   }
   if (WithoutCrypto(url).starts_with("http") && !options.text("reconnect"))
     options.set("seekable", int64_t{0});
+  options.set("cookies", CookiesFor(HostOf(std::string(WithoutCrypto(url)))));
   if (const int error =
           ffurl_open_ext({url, outer.interrupt_callback, options.slot(), namedBy}, opened))
     return error;
-  if (const std::string cookies = (*opened)->Option("cookies"); !cookies.empty())
-    mHttpOptions.set("cookies", cookies);
+  KeepCookies((*opened)->Option("cookies"), (*opened)->Option("location"));
   return 0;
+}
+
+void HLSContext::KeepCookies(const std::string& cookies, const std::string& location) {
+  std::istringstream lines(cookies);
+  for (std::string line; std::getline(lines, line);) {
+    const std::string domain = DomainOf(line);
+    const std::string owner = domain.empty() ? HostOf(location) : '.' + domain;
+    mCookies[{owner, line.substr(0, line.find('='))}] = line;
+  }
+}
+
+// FFmpeg looks whether a cookie's domain fits, but sends one without a domain to any server.
+std::string HLSContext::CookiesFor(const std::string& host) const {
+  std::string chosen;
+  for (const auto& [key, cookie] : mCookies) {
+    if (key.first == host || key.first.starts_with('.')) chosen += cookie + '\n';
+  }
+  return chosen;
 }
 
 // For segments and keys that don't come through the cache. Where the server takes ranges, a broken
@@ -213,8 +309,7 @@ void HLSContext::RegisterSlice(const Playlist& playlist, Segment& segment) const
                                            {"playerid", std::to_string(player_id)},
                                            {"sliceid", std::to_string(segment.slice_id)}});
   MVSchemeParser::appendBlock(slice, "hd", std::to_string(playlist.cur_quality));
-  auto source = std::make_shared<SegmentSource>();
-  source->url = ds_addDataSource(slice, &source->ds_id);
+  std::shared_ptr<SegmentSource> source = Register(slice);
   av_log(&outer, source->url.empty() ? AV_LOG_ERROR : AV_LOG_INFO,
          "slice id: %d, ds id: %d, ds url: %s, url: %s", segment.slice_id, source->ds_id,
          source->url.c_str(), LogText(slice).c_str());

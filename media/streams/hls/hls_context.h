@@ -4,9 +4,11 @@ extern "C" {
 #include <libavformat/avformat.h>
 }
 
+#include <map>
 #include <optional>
 
 #include "media/libnetcache/base/mv_retry_pause.h"
+#include "media/player_types/renewable_address.h"
 #include "media/streams/hls/hls_playlist.h"
 #include "media/streams/input/byte_stream.h"
 #include "media/streams/input/dictionary.h"
@@ -28,12 +30,16 @@ struct Playlist : MediaPlaylist {
   // From where the playlist was joined; nothing when the time stamps are those from there.
   std::optional<int64_t> StartBehindDiscontinuity(int64_t seqNo) const;
   int64_t Duration() const;
+  // The current segment's number in a list from another address, which may count anew.
+  int64_t CurrentIn(const MediaPlaylist& other) const;
   int64_t ReloadInterval() const {
     return default_reload_interval(*this, total_duration, reload_period);
   }
 
-  int index = 0;
+  int index = 0;  // among the stream's
   std::string url;
+  int renewals = 0;             // of the stream's address, when the URL was found by it
+  bool isOfNewAddress = false;  // which nothing has been loaded from
   Origin namedBy = Origin::kProgram;
   Origin origin = Origin::kNetwork;  // of its own text
   int64_t lastLoadTime = 0;          // on the steady clock
@@ -45,6 +51,9 @@ struct Playlist : MediaPlaylist {
   bool needsNewDemuxer = false;  // the current segment's streams may be others
 };
 
+// By its server, through the cache or without.
+bool IsRefused(int result);
+
 // What the playlists of one input share, and how they reach their servers.
 class HLSContext {
  public:
@@ -53,12 +62,14 @@ class HLSContext {
   // Reads the opened text, which came from `url`.
   int Parse(ByteStream& bytes, const std::string& url, ParsedPlaylist* parsed);
   void Adopt(Playlist& playlist, MediaPlaylist loaded, Origin origin) const;
-  // A failure leaves the playlist as it was.
+  // A failure leaves the playlist's segments as they were.
   int Load(Playlist& playlist);
   // Opens a segment or an init section at its first byte.
   int open_input(const Playlist& playlist, Segment& segment, std::unique_ptr<URLContext>* opened);
   // It has been away for as long as is waited for.
   bool HasLostServer() const;
+  // The stream's address has expired, and there is no new one.
+  bool HasExpired() const { return mHasExpired; }
   bool IsInterrupted() const { return streams::IsInterrupted(outer.interrupt_callback); }
 
   AVFormatContext& outer;
@@ -72,6 +83,9 @@ class HLSContext {
 
  private:
   void ChooseLiveStart();
+  int Fetch(const Playlist& playlist, ParsedPlaylist* parsed, Origin* origin);
+  bool TakeNewAddress(Playlist& playlist);
+  bool RenewStream();
   Dictionary OutlastingOptions() const;
   int TryOpen(const Playlist& playlist, Segment& segment, std::unique_ptr<URLContext>* opened);
   bool AwaitServer();
@@ -83,11 +97,20 @@ class HLSContext {
                 std::unique_ptr<URLContext>* opened);
   int OpenEncrypted(const Playlist& playlist, const Segment& segment, const Dictionary& options,
                     std::unique_ptr<URLContext>* opened);
+  void KeepCookies(const std::string& cookies, const std::string& location);
+  std::string CookiesFor(const std::string& host) const;
   void RegisterSlice(const Playlist& playlist, Segment& segment) const;
   int LoadKey(const std::string& url, Origin namedBy);
 
-  Dictionary mHttpOptions;  // for every request: user agent, cookies, headers, proxy
-  std::string mKeyUrl;      // of mKey
+  StreamAddress mStream;                         // the whole, whatever it holds
+  std::string mStreamUrl;                        // by which that is opened
+  std::shared_ptr<SegmentSource> mStreamSource;  // behind the URL, once it was renewed
+  int mRenewals = 0;
+  bool mHasExpired = false;
+  Dictionary mHttpOptions;  // for every request: user agent, headers, proxy
+  // By host, or "." and domain, and by name.
+  std::map<std::pair<std::string, std::string>, std::string> mCookies;
+  std::string mKeyUrl;  // of mKey
   std::array<uint8_t, 16> mKey{};
 };
 

@@ -124,7 +124,6 @@ PlaylistInput* HlsDriver::FindInput(const std::string& url) {
 }
 
 PlaylistInput& HlsDriver::AddInput(const std::string& url, Origin namedBy) {
-  if (PlaylistInput* const known = FindInput(url)) return *known;
   Playlist& playlist = mInputs.emplace_back(*mContext).playlist;
   playlist.index = static_cast<int>(mInputs.size()) - 1;
   playlist.url = url;
@@ -133,10 +132,7 @@ PlaylistInput& HlsDriver::AddInput(const std::string& url, Origin namedBy) {
 }
 
 int HlsDriver::LoadAlternatives(const ParsedPlaylist& master, Origin origin) {
-  for (const Rendition& rendition : master.renditions) {
-    if (!rendition.url.empty()) AddInput(rendition.url, origin);
-  }
-  for (const Variant& variant : master.variants) AddInput(variant.url, origin);
+  for (const std::string& url : AlternativesOf(master)) AddInput(url, origin);
   return KeepThoseThat([this](PlaylistInput& input) { return mContext->Load(input.playlist); });
 }
 

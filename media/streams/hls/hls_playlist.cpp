@@ -201,6 +201,16 @@ SegmentSource::~SegmentSource() {
   if (ds_id != kNoDataSource) CDataSourceManager::GetInstance()->DelDataSource(ds_id);
 }
 
+std::vector<std::string> AlternativesOf(const ParsedPlaylist& master) {
+  std::vector<std::string> urls;
+  const auto add = [&urls](const std::string& url) {
+    if (!url.empty() && std::ranges::count(urls, url) == 0) urls.push_back(url);
+  };
+  for (const Rendition& rendition : master.renditions) add(rendition.url);
+  for (const Variant& variant : master.variants) add(variant.url);
+  return urls;
+}
+
 std::string ActualUrl(const std::string& url) {
   if (!StartsWithIgnoringCase(url, "DS://")) return url;
   if (std::string actual = ds_getActualUrl(url); !actual.empty()) return actual;

@@ -76,6 +76,9 @@ struct ParsedPlaylist {
   std::vector<Rendition> renditions;
 };
 
+// The media playlists that a master playlist names, each once.
+std::vector<std::string> AlternativesOf(const ParsedPlaylist& master);
+
 // URLs come out absolute, but unchecked. 0 or AVERROR_INVALIDDATA.
 int parse_playlist(std::string_view text, std::string baseUrl, ParsedPlaylist* parsed);
 // The URL behind a "DS://" one; any other, and one that is unknown, as it is.

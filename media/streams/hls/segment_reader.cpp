@@ -60,7 +60,7 @@ int SegmentReader::read_data(std::span<uint8_t> buffer) {
 }
 
 int SegmentReader::OpenNext() {
-  bool gaveUpOne = false;
+  bool gaveUpOne = false, hasReloaded = false;
   for (int64_t reloads = 0;; ++mPlaylist.curSeqNo) {
     if (const int error = AwaitSegment(&reloads)) return error;
     Segment& segment = mPlaylist.segments[mPlaylist.curSeqNo - mPlaylist.startSeqNo];
@@ -70,11 +70,22 @@ int SegmentReader::OpenNext() {
     if (mPlaylist.needsNewDemuxer) return AVERROR_EOF;
     if (mContext.IsInterrupted() || mContext.extra.lastOpenResult == AVERROR_EXIT)
       return AVERROR_EXIT;
+    if (!std::exchange(hasReloaded, true) && FindsNewAddress()) {
+      --mPlaylist.curSeqNo;
+      continue;
+    }
     // It may have been this segment alone that the server couldn't send.
     if (mContext.HasLostServer() && std::exchange(gaveUpOne, true)) return MVERR_HTTP_TIMEOUT;
     av_log(&mContext.outer, AV_LOG_WARNING, "Failed to open segment of playlist %d\n",
            mPlaylist.index);
   }
+}
+
+// The segments of a live list may expire together with it.
+bool SegmentReader::FindsNewAddress() {
+  const int before = mPlaylist.renewals;
+  return !mPlaylist.finished && IsRefused(mContext.extra.lastOpenResult) &&
+         mContext.Load(mPlaylist) == 0 && mPlaylist.renewals != before;
 }
 
 int SegmentReader::AwaitSegment(int64_t* reloads) {
@@ -84,7 +95,8 @@ int SegmentReader::AwaitSegment(int64_t* reloads) {
       if (const int error = mContext.Load(list)) {
         av_log(&mContext.outer, AV_LOG_WARNING, "Failed to reload playlist %d\n", list.index);
         mContext.outage.begin();
-        if (error == AVERROR_EXIT || mContext.outage.isVain()) return error;
+        if (error == AVERROR_EXIT || mContext.HasExpired() || mContext.outage.isVain())
+          return error;
         list.lastLoadTime = SteadyUs();
       } else {
         mContext.outage.reset();

@@ -28,6 +28,7 @@ class SegmentReader : public URLContext {
  private:
   int read_data(std::span<uint8_t> buffer);
   int OpenNext();
+  bool FindsNewAddress();
   // 0 once the playlist holds the current number.
   int AwaitSegment(int64_t* reloads);
   int WaitForReload(int64_t interval) const;

@@ -79,6 +79,13 @@ bool IsInterrupted(const AVIOInterruptCB& interrupt) {
   return interrupt.callback && interrupt.callback(interrupt.opaque) != 0;
 }
 
+bool IsRefusal(int64_t result) {
+  static constexpr int kRefusals[] = {AVERROR_HTTP_BAD_REQUEST, AVERROR_HTTP_UNAUTHORIZED,
+                                      AVERROR_HTTP_FORBIDDEN, AVERROR_HTTP_NOT_FOUND,
+                                      AVERROR_HTTP_OTHER_4XX};
+  return std::ranges::count(kRefusals, result) > 0;
+}
+
 int ffurl_register_protocol(const URLProtocol* protocol) {
   Registry& registry = TheRegistry();
   const std::scoped_lock lock(registry.lock);

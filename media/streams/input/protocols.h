@@ -50,6 +50,10 @@ void LetOutlastOutages(AVDictionary** options);
 
 bool IsInterrupted(const AVIOInterruptCB& interrupt);
 
+// Whether a server has answered that it won't give what was asked for. FFmpeg doesn't tell 408 from
+// other refusals; the cache does, and waits.
+bool IsRefusal(int64_t result);
+
 // One opened URL, without a buffer. One thread at a time. Results are FFmpeg's.
 class URLContext {
  public:

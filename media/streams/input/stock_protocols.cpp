@@ -20,13 +20,6 @@ namespace {
 constexpr int64_t kNever = INT64_MAX;
 constexpr std::chrono::milliseconds kInterruptCheckInterval{50};
 
-bool IsRefusal(int64_t result) {
-  static constexpr int kRefusals[] = {AVERROR_HTTP_BAD_REQUEST, AVERROR_HTTP_UNAUTHORIZED,
-                                      AVERROR_HTTP_FORBIDDEN, AVERROR_HTTP_NOT_FOUND,
-                                      AVERROR_HTTP_OTHER_4XX};
-  return std::ranges::count(kRefusals, result) > 0;
-}
-
 class StockContext : public URLContext {
  public:
   // With `url` and the options that it was opened with, it outlasts an outage of the server.

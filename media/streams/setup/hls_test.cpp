@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "media/player_types/renewable_address.h"
 #include "media/streams/hls/hls_playlist.h"
 #include "media/streams/setup/test_films.h"
 
@@ -156,6 +157,69 @@ TEST_F(Hls, ALiveListMayBeGoneForAMoment) {
   TestInput input(
       serveInTurn("/l.m3u8", {LiveWindow(7), busy, nothing, LiveWindow(8, "#EXT-X-ENDLIST\n")}));
   EXPECT_EQ(input.Read().size(), 4 * 25u);
+}
+
+// A letter stands for the segment of that name.
+support::HttpReply Window(int first, std::string_view letters, const std::string& end = "") {
+  std::string text = ListOf({}, "#EXT-X-MEDIA-SEQUENCE:" + std::to_string(first) + "\n", "");
+  for (const char letter : letters)
+    text += std::string("#EXT-X-DISCONTINUITY\n#EXTINF:1,\n") + letter + ".ts\n";
+  return {.body = text + end};
+}
+
+TEST_F(Hls, AChannelWhoseAddressExpiresGoesOnFromItsNewOne) {
+  const support::HttpReply expired{.status = 403};
+  make("-c copy -t 1 s.ts");
+  const support::HttpReply segment{.file = mFolder / "s.ts"};
+  for (const char* path : {"/a.ts", "/b.ts", "/d.ts", "/e.ts"}) serve(path, segment);
+  const struct {
+    int first;  // of the new list
+    bool isMaster = false;
+    bool isCached = false;
+    bool segmentsExpire = false;
+  } cases[] = {{51}, {0}, {51, true}, {0, false, true}, {51, false, false, true}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    serveInTurn("/old.m3u8", {Window(50, "abc"), expired});
+    serve("/new.m3u8", Window(c.first, "bcde", "#EXT-X-ENDLIST\n"));
+    c.segmentsExpire ? serveInTurn("/c.ts", {expired, segment}) : serve("/c.ts", segment);
+    std::string url = addressOf("old.m3u8", c.isMaster);
+    RenewableAddress address(url, [&] { address.renew(addressOf("new.m3u8", c.isMaster)); });
+    int32_t id = -1;
+    if (c.isCached) {
+      id = manager().AddDataSource(MVSchemeParser::encode(url, {{"ads", "0"}}).c_str(), nullptr);
+      url = manager().GetDataSourceUrl(id);
+    }
+    const size_t before = mServer.requests().size();
+    EXPECT_EQ(TestInput(url).Read().size(), 5 * 25u);
+    const auto asked = mServer.requests();
+    std::string segments;
+    for (size_t i = before; i < asked.size(); ++i) {
+      if (asked[i].target.ends_with(".ts")) segments += asked[i].target[1];
+    }
+    EXPECT_EQ(segments, c.segmentsExpire ? "abccde" : "abcde");
+    manager().DelDataSource(id);
+  }
+}
+
+TEST_F(Hls, AListThatNobodyCanRenewMayBeRefusedForAMoment) {
+  make("-c copy -t 1 s.ts");
+  const support::HttpReply refused{.status = 403};
+  TestInput input(
+      serveInTurn("/l.m3u8", {LiveWindow(7), refused, refused, LiveWindow(8, "#EXT-X-ENDLIST\n")}));
+  EXPECT_EQ(input.Read().size(), 4 * 25u);
+}
+
+TEST_F(Hls, ACookieGoesOnlyToTheServerThatHasSetIt) {
+  support::HttpServer other("127.0.0.4");
+  write("key", "0123456789abcdef");
+  other.serve("/key", support::HttpReply{.body = "0123456789abcdef"});
+  write("key.info", other.url("/key") + "\nkey\n");
+  make(kCut + "-hls_key_info_file key.info l.m3u8");
+  serve("/l.m3u8", {.file = mFolder / "l.m3u8", .headers = {"Set-Cookie: login=secret; Path=/"}});
+  EXPECT_EQ(TestInput(mServer.url("/l.m3u8")).Read().size(), 75u);
+  EXPECT_EQ(mServer.requests().back().header("cookie"), "login=secret");
+  EXPECT_EQ(other.requests().at(0).header("cookie"), "");
 }
 
 TEST_F(Hls, FollowsALiveListWhoseAddressDoesNotTellIt) {

@@ -86,6 +86,11 @@ class Streams : public CacheOverHttp {
     serve("/" + name, {.body = text});
     return mFolder / name;
   }
+  // Of that list, or of a master playlist which names it.
+  std::string addressOf(const std::string& list, bool ofMaster) {
+    const std::string master = "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\n" + list + "\n";
+    return ofMaster ? serve("/m-" + list, {.body = master}) : mServer.url("/" + list);
+  }
   static bool rises(const std::vector<TestInput::Packet>& packets) {
     return std::ranges::is_sorted(packets, {}, &TestInput::Packet::ms);
   }

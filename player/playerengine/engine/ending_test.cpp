@@ -1,7 +1,9 @@
 // Every play ends once, with a code that tells why.
 
+#include <fstream>
 #include <random>
 
+#include "common/osal/clock_time.h"
 #include "player/playerengine/base/play_state.h"
 #include "player/playerengine/engine/test_engine.h"
 #include "player/playerengine/playinfo/play_service.h"
@@ -135,6 +137,45 @@ TEST_F(Ending, AddressesThatExpireAtTheSamePositionAreRenewedAsLongAsTheyPlay) {
     ASSERT_TRUE(awaitEnds(++ends));
     EXPECT_EQ(heard->ends.last().contains("isReplay"), played > 0);
   }
+}
+
+// A second of it comes each second. The first address holds for 5 s.
+TEST_F(Ending, AChannelPlaysOnWhileItsAddressIsRenewed) {
+  MediaOptions film = filmOf("red", 30);
+  film.container = "m3u8";
+  film.more += " -g 25 -hls_time 1 -hls_playlist_type vod";
+  const std::filesystem::path whole = mediaFile(film);
+  std::vector<std::string> segments;
+  std::ifstream lines(whole);
+  for (std::string line; std::getline(lines, line);) {
+    if (line.starts_with('#')) continue;
+    segments.push_back(line);
+    server.serve("/" + line, HttpReply{.file = whole.parent_path() / line});
+  }
+  const auto list = [segments, began = SteadyMs()](const HttpRequest& request) {
+    const size_t second = (SteadyMs() - began) / 1000;
+    if (second >= 5 && request.path() == "/1.m3u8") return HttpReply{.status = 403};
+    std::string text =
+        "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:" + std::to_string(second) + "\n";
+    for (size_t i = second; i < std::min(second + 6, segments.size()); ++i)
+      text += "#EXTINF:1,\n" + segments[i] + "\n";
+    return HttpReply{.body = text};
+  };
+  server.serve("/1.m3u8", list);
+  server.serve("/2.m3u8", list);
+  server.serve("/ups/get.json", [this, asked = std::make_shared<int>()](const HttpRequest&) {
+    const std::string path = "/" + std::to_string(++*asked) + ".m3u8";
+    return answerOf(dataWith({QVariantMap{{"stream_type", "mp4hd"},
+                                          {"audio_lang", "guoyu"},
+                                          {"m3u8_url", server.url(path).c_str()}}}));
+  });
+  playOnline();
+  ASSERT_TRUE(awaitPlaying()) << heard->story();
+  heard->reports.clear();
+  ASSERT_TRUE(awaitPosition(12)) << heard->story();
+  EXPECT_THAT(heard->reports, testing::IsEmpty()) << "it stood still";
+  EXPECT_TRUE(
+      engine->upsInfo()["stream"].toList()[0].toMap()["m3u8_url"].toString().endsWith("/2.m3u8"));
 }
 
 TEST_F(Ending, WhatTheCoreToldOfOnePlayDoesNotEndTheNext) {

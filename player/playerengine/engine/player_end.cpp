@@ -1,4 +1,4 @@
-// The end of a play, and the replay.
+// The end of a play, the replay, and new addresses for those that expire.
 
 #include <algorithm>
 #include <cmath>
@@ -6,6 +6,7 @@
 #include "player/playercore/facade/core_player.h"
 #include "player/playerengine/base/controller.h"
 #include "player/playerengine/engine/player_internal.h"
+#include "player/playerengine/playinfo/play_model.h"
 #include "player/playerengine/statistics/manager/statistics_module.h"
 
 namespace {
@@ -41,6 +42,7 @@ void MXEnginePlayerInternal::end(int code, QVariantMap keys, const QString& user
   ++mPlayNumber;
   errorCode = code;
   mRequest.cancel();
+  mAddress.reset();
   mSwitch.reset();
   logState(from);
 
@@ -117,4 +119,39 @@ void MXEnginePlayerInternal::replay(int code, QVariantMap keys) {
   const uint64_t numberAfterEnd = mPlayNumber + 1;
   end(code, keys);
   if (mPlayNumber == numberAfterEnd) requestAndPlay({});
+}
+
+// The playlist of a live channel is read for as long as it plays, and its address may expire
+// meanwhile.
+void MXEnginePlayerInternal::offerRenewal(const MXEUpsNodeStreamModel& stream) {
+  const std::string url = stream.segs.isEmpty() ? stream.m3u8_url.toStdString() : "";
+  if (mAddress && mAddress->url() == url) return;
+  mAddress.reset();
+  if (isLocalPlay || url.empty()) return;
+  mAddress = std::make_unique<RenewableAddress>(url, [self = QPointer(this), number = mPlayNumber] {
+    kit::postToMain([self, number] {
+      if (self && self->mPlayNumber == number) self->renewAddress();
+    });
+  });
+}
+
+void MXEnginePlayerInternal::renewAddress() {
+  if (!mAddress) return;
+  // A switch brings addresses of its own.
+  if (mSwitch) return mAddress->renew("");
+  const auto take = [self = QPointer(this), number = mPlayNumber](const PlayInfoExchange& answer) {
+    if (self && self->mPlayNumber == number) self->takeNewAddress(answer);
+  };
+  HLPPlayService::request({.id = vid, .password = mCall.password}, take);
+}
+
+void MXEnginePlayerInternal::takeNewAddress(const PlayInfoExchange& exchange) {
+  if (!mAddress) return;
+  const Model model = modelOf(exchange);
+  const bool isSame = !mSwitch && model && model->choose(langcode, quality) &&
+                      model->langcode() == langcode && model->quality() == quality &&
+                      model->currentStreamModel()->segs.isEmpty();
+  if (!isSame) return mAddress->renew("");
+  mAddress->renew(model->currentStreamModel()->m3u8_url.toStdString());
+  adopt(model);
 }

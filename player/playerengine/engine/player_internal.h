@@ -9,6 +9,7 @@
 #include <optional>
 
 #include "media/player_types/film_tracks.h"
+#include "media/player_types/renewable_address.h"
 #include "player/playercore/contracts/core_player_delegate.h"
 #include "player/playerengine/base/engine_codes.h"
 #include "player/playerengine/base/module.h"
@@ -19,6 +20,7 @@ class MXCorePlayerItemImp;
 class MXEMirvoPlayModel;
 class MXEngineControllerView;
 class MXEnginePlayer;
+class MXEUpsNodeStreamModel;
 class NPVIzudirEngineStatisticsModule;
 
 // The states of a play: it owns the core, and tells modules and delegate what happens.
@@ -160,6 +162,7 @@ class MXEnginePlayerInternal : public MXEnginePlayState, public MXCorePlayerDele
   void requestAndPlay(const QString& sequence);
   void request(const HLPPlayService::Query& query,
                std::function<void(const PlayInfoExchange&, const Model&)> done);
+  Model modelOf(const PlayInfoExchange& exchange);
   Model readModel(QVariantMap data, const QString& askedId);
   void takeFirstAnswer(const PlayInfoExchange& exchange, const Model& model);
   void playAnswer(const Model& model);
@@ -177,6 +180,9 @@ class MXEnginePlayerInternal : public MXEnginePlayState, public MXCorePlayerDele
   void finishEnding();
   void takeStop(int code, const QVariantList& errorInfo);
   void replay(int code, QVariantMap keys);
+  void offerRenewal(const MXEUpsNodeStreamModel& stream);
+  void renewAddress();
+  void takeNewAddress(const PlayInfoExchange& exchange);
   double trialLimit() const;
 
   // Switches.
@@ -217,6 +223,7 @@ class MXEnginePlayerInternal : public MXEnginePlayState, public MXCorePlayerDele
   Call mCall;
   http::Operation mRequest;
   Model mModel;
+  std::unique_ptr<RenewableAddress> mAddress;  // of a playlist of the service
   std::optional<Switch> mSwitch;
   bool mHasPicture = false;
   bool mFeatureHasStarted = false;

@@ -147,10 +147,7 @@ void MXEnginePlayerInternal::request(
     const HLPPlayService::Query& query,
     std::function<void(const PlayInfoExchange&, const Model&)> done) {
   const auto take = [this, done](const PlayInfoExchange& exchange) {
-    tellPlaylink(exchange);
-    const Model model = exchange.succeeded() ? readModel(exchange.data, exchange.vid) : nullptr;
-    if (model) model->requestMilliseconds = exchange.milliseconds;
-    done(exchange, model);
+    done(exchange, modelOf(exchange));
   };
   auto& [answers, receiver, underWay] = mCall.prepared;
   if (receiver) {
@@ -161,6 +158,14 @@ void MXEnginePlayerInternal::request(
   } else {
     mRequest = HLPPlayService::request(query, take);
   }
+}
+
+// None of a failure or a refusal.
+MXEnginePlayerInternal::Model MXEnginePlayerInternal::modelOf(const PlayInfoExchange& exchange) {
+  tellPlaylink(exchange);
+  const Model model = exchange.succeeded() ? readModel(exchange.data, exchange.vid) : nullptr;
+  if (model) model->requestMilliseconds = exchange.milliseconds;
+  return model;
 }
 
 MXEnginePlayerInternal::Model MXEnginePlayerInternal::readModel(QVariantMap data,
@@ -210,6 +215,7 @@ void MXEnginePlayerInternal::adopt(const Model& model) {
   isLivePlay = model->isLive();
   currentKeyUrl = stream->segs.isEmpty() ? stream->m3u8_url : stream->segs.first().cdn_url;
   currentFileId = stream->segs.value(0).fileid;
+  offerRenewal(*stream);
   if (!isLivePlay) return;
   mController.configuration.liveVpmDic = {
       {"showId", showId},    {"vid", vid},       {"liveUrl", currentKeyUrl},
