@@ -55,10 +55,13 @@ Play Question::present(Play play) const {
 }
 
 std::vector<Play> Question::plays(const std::string& viewer) const {
+  const bool hasOwnFilms = catalogue().titles().front().isOwn();
   std::vector<Play> plays;
   std::set<std::string> listed;
   for (const Play& stored : viewers.plays(viewer)) {
     const Play play = present(stored);
+    // Many such films were deleted long ago, and would fill the history without a name.
+    if (hasOwnFilms && play.name.empty() && !catalogue().find(play.videoId)) continue;
     if (listed.insert(play.showId.empty() ? play.videoId : play.showId).second)
       plays.push_back(play);
   }

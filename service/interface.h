@@ -45,7 +45,8 @@ struct Question {
 
   // The user's films have had other ids. This has those of today, unless the film is away.
   Play present(Play play) const;
-  // One for a video or show. The film may be away, as with its drive.
+  // One for a video or show. The film may be away, as with its drive. One without a name is listed
+  // only while all of the user's are away.
   std::vector<Play> plays(const std::string& viewer) const;
 };
 

@@ -343,18 +343,20 @@ TEST_F(Interfaces, AFilmWhoseDriveIsAwayKeepsItsPlaceInTheHistory) {
   // Earlier versions knew no more.
   mService->viewers().addPlay(ann.id, {"long ago", "", "", 2000, 0, 0, ""});
   const Json::Value plays = history();
-  ASSERT_EQ(plays.size(), 3u);
-  EXPECT_EQ(plays[0]["point"], 2);
-  EXPECT_EQ(plays[0]["playpercent"], 0) << "it would begin anew";
-  EXPECT_NE(plays[0]["title"], "");
-  EXPECT_EQ(plays[1]["show_name"], "Dark");
-  const std::string episode = plays[1]["videoid"].asString();
-  EXPECT_EQ(plays[1]["playpercent"], 25);
+  ASSERT_EQ(plays.size(), 2u) << "a film that is missing among others was deleted";
+  EXPECT_EQ(plays[0]["show_name"], "Dark");
+  const std::string episode = plays[0]["videoid"].asString();
+  EXPECT_EQ(plays[0]["playpercent"], 25);
   EXPECT_THAT(homePage(), HasSubstr(" 看至25%"));
 
   rename(mFilms, mHome / "drive");
   restart();
-  EXPECT_EQ(history(), plays);
+  Json::Value away = history(), nameless;
+  ASSERT_TRUE(away.removeIndex(0, &nameless));
+  EXPECT_EQ(away, plays);
+  EXPECT_EQ(nameless["point"], 2);
+  EXPECT_EQ(nameless["playpercent"], 0) << "it would begin anew";
+  EXPECT_NE(nameless["title"], "");
   EXPECT_THAT(homePage(), Not(HasSubstr(" 看至25%")));
   EXPECT_EQ(playInfo("vid=" + episode)["error"]["code"], kNoSuchVideo);
   playLog("push", {{"stoken", ann.stoken()}, {"v", episode}, {"po", "3000"}});
@@ -362,7 +364,7 @@ TEST_F(Interfaces, AFilmWhoseDriveIsAwayKeepsItsPlaceInTheHistory) {
   playLog("delete", {{"stoken", ann.stoken()}, {"v", heat}});
   rename(mHome / "drive", mFilms);
   EXPECT_EQ(idOf("Dark 3"), show);
-  EXPECT_EQ(history().size(), 2u);
+  EXPECT_EQ(history().size(), 1u);
 }
 
 TEST_F(Interfaces, OnlyAUserSendsACommentAndItStays) {

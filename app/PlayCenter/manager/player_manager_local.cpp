@@ -61,11 +61,11 @@ QString decodedPath(const QString& path) {
   return path.startsWith(kFileScheme) ? QUrl::fromPercentEncoding(path.toUtf8()) : path;
 }
 
-// In an address the name is encoded, and stands between the host, with its login, and a query.
 QString titleOf(const QString& path) {
   if (path.startsWith(kFileScheme) || !path.contains("://"))
     return QFileInfo(decodedPath(path)).completeBaseName();
-  const QFileInfo name(lastPathComponent(path.section('?', 0, 0).section('/', 3)));
+  // Its ending goes first: an encoded "/" or "." belongs to the name.
+  const QFileInfo name(QUrl(path).fileName(QUrl::FullyEncoded));
   return QUrl::fromPercentEncoding(name.completeBaseName().toUtf8());
 }
 

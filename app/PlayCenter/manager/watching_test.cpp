@@ -523,6 +523,7 @@ TEST_F(Watching, AFilmsAddressNamesTheWindowAsPeopleReadIt) {
   const std::pair<const char*, const char*> cases[] = {
       {"http://127.0.0.1:1/My%20Film.mp4", "My Film[本地]"},
       {"http://127.0.0.1:1/%E7%94%B5%E5%BD%B1%201%2F2.x.mp4?token=a/b.c", "电影 1/2.x[本地]"},
+      {"http://127.0.0.1:1/2.mp4#t=1.5", "2[本地]"},
       {"http://ann:secret@127.0.0.1:1", "[本地]"},
       {"/films/My%20Film.mp4", "My%20Film[本地]"},
   };
