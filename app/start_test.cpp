@@ -2,7 +2,6 @@
 
 #include <csignal>
 #include <fstream>
-#include <thread>
 
 #include "app/DB/page_records.h"
 #include "app/DB/realm_fetcher.h"
@@ -170,15 +169,12 @@ TEST(Start, TheThirdAfterTwoKillsDropsTheStoredPagesAndKeepsTheRest) {
       ASSERT_TRUE(hasLaunched(program));
       kill(program.pid(), signal);
       ASSERT_TRUE(program.wait());
-      // With the thread goes its connection, which would keep the program out.
-      std::thread([&] {
-        if (start == 1) {
-          db::savePageRecord({"page", "{}", 1, 1});
-          films->addOrUpdateLocalFilePlayWithTitle("film", "film.srt");
-        }
-        EXPECT_EQ(db::hasPageRecord("page"), start < 3 || signal == SIGTERM);
-        EXPECT_EQ(films->subtitlesPathForFileTitle("film"), "film.srt");
-      }).join();
+      if (start == 1) {
+        db::savePageRecord({"page", "{}", 1, 1});
+        films->addOrUpdateLocalFilePlayWithTitle("film", "film.srt");
+      }
+      EXPECT_EQ(db::hasPageRecord("page"), start < 3 || signal == SIGTERM);
+      EXPECT_EQ(films->subtitlesPathForFileTitle("film"), "film.srt");
     }
   }
 }

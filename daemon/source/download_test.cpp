@@ -163,6 +163,7 @@ TEST(MainSource, AServerThatNeverAnswersUsablyFailsTheTaskUntilItIsStartedAgain)
       {"a dead address", "/where", {.headers = {"Location: http://127.0.0.1:1/"}, .status = 302}},
       {"another start", "/media", {.body = kBytes, .contentRange = "bytes 5-200004/300000"}},
       {"a page", "/media", {.body = "<html>Please sign in</html>"}},
+      {"refusals, also by new addresses", "/media", {.status = 403}},
       {"the same bytes", "/media", {.body = kBytes, .cutAfter = 100'000, .ignoreRange = true}},
   };
   for (const auto& c : cases) {

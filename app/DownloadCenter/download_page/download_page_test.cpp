@@ -551,10 +551,11 @@ TEST_F(Downloads, AFilmsSubtitleComesAndGoesWithIt) {
   AWAIT(count(kFinished) == 1 && !folder.entryList({"*.srt"}).isEmpty());
   const QString film = QFileInfo(mPage->videoArray[0]->file_path).completeBaseName();
   EXPECT_EQ(folder.entryList({"*.srt"}), QStringList(film + ".0.字幕.srt"));
-  const QString own = film + ".en.srt";  // which the viewer has put there
-  ASSERT_TRUE(WriteWholeFile(folder.filePath(own).toStdString(), ""));
+  const QStringList own = {film + ".2.srt", film + ".en.srt"};  // which the viewer has put there
+  for (const QString& name : own)
+    ASSERT_TRUE(WriteWholeFile(folder.filePath(name).toStdString(), ""));
   clickAndConfirm(cell(0)->delBtn);
-  EXPECT_EQ(folder.entryList({"*.srt", "*.qvx"}), QStringList(own));
+  EXPECT_EQ(folder.entryList({"*.srt", "*.qvx"}), own);
 }
 
 TEST_F(Downloads, ASubtitleThatDidNotComeInOneRunIsFetchedInTheNext) {

@@ -62,7 +62,8 @@ QList<OfferedSubtitle> downloadedSubtitles(const QString& film) {
     const QString rest = each.fileName().mid(start.size());
     bool isNumber = false;
     rest.section('.', 0, 0).toInt(&isNumber);
-    if (each.fileName().startsWith(start) && isNumber)
+    // "FILM.2.srt" is the viewer's own.
+    if (each.fileName().startsWith(start) && isNumber && rest.count('.') > 1)
       found.append({rest.section('.', 1), each.filePath(), rest.section('.', -2, -2)});
   }
   return found;
