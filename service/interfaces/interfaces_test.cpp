@@ -174,6 +174,7 @@ TEST_F(Interfaces, ASearchIgnoresCaseAccentsAndDotsAndKnowsEveryVideoAndFolder) 
 TEST_F(Interfaces, EachTitleHasAPosterOfItsOwn) {
   const Reply first = get("/picture/sampleFilm1-tall.jpg?x-obx-process=1");
   EXPECT_EQ(first.header("Content-Type"), "image/jpeg");
+  EXPECT_THAT(first.header("Cache-Control"), testing::StartsWith("max-age="));
   EXPECT_TRUE(first.body.starts_with("\xFF\xD8"));
   EXPECT_TRUE(get("/picture/sampleFilm1-square.jpg").body !=
               get("/picture/sampleFilm9-square.jpg").body);

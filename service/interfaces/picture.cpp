@@ -4,6 +4,16 @@
 #include "service/interface.h"
 
 namespace service {
+namespace {
+
+// Web pages ask for it at each look otherwise. A film that changes gets another address.
+Answer keptAnswer(const std::optional<std::filesystem::path>& file) {
+  Answer answer = fileAnswer(file);
+  if (file) answer.headers = {"Cache-Control: max-age=3600"};
+  return answer;
+}
+
+}  // namespace
 
 std::string pictureAddress(const Question& question, const std::string& id, const Shape& shape) {
   const auto entry = question.catalogue().find(id);
@@ -17,13 +27,13 @@ std::string markAddress(const Question& question) {
 }
 
 Answer picture(const Question& question) {
-  if (question.rest == kMarkFile) return fileAnswer(question.films.mark());
+  if (question.rest == kMarkFile) return keptAnswer(question.films.mark());
   const std::string id = question.rest.substr(0, question.rest.find('-'));
   const auto entry = question.catalogue().find(id);
   for (const Shape& shape : kShapes) {
     const std::string name = id + "-" + shape.name;
     if (entry && (question.rest == name + ".jpg" || question.rest.starts_with(name + "-"))) {
-      return fileAnswer(question.films.poster(*entry, id == entry->title.id, shape));
+      return keptAnswer(question.films.poster(*entry, id == entry->title.id, shape));
     }
   }
   return notFound();

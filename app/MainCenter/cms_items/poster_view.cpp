@@ -35,6 +35,11 @@ PosterView::Turn::~Turn() {
 
 PosterView::PosterView(QWidget* parent) : MVHoverImageView(parent), NearWindowView(this) {}
 
+// What was seen stays in memory for longer than what only lay ahead.
+PosterView::~PosterView() {
+  if (!mIsBlank) kit::recentImage(mUrl, size());
+}
+
 void PosterView::setPicture(const QUrl& url, const QString& placeholderName) {
   if (url == mUrl && placeholderName == mPlaceholderName) return;
   mUrl = url;

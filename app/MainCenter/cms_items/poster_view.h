@@ -13,6 +13,7 @@
 class PosterView : public MVHoverImageView, private NearWindowView {
  public:
   explicit PosterView(QWidget* parent = nullptr);
+  ~PosterView() override;
 
   void setPicture(const QUrl& url, const QString& placeholderName);
 

@@ -65,10 +65,12 @@ UserInfoViewController::UserInfoViewController(QWidget* parent) : MVView(parent)
 QWidget* UserInfoViewController::makeAvatar() {
   auto* avatorImg = new QLabel(this);
   avatorImg->setPixmap(kit::image("userPlaceholder"));
-  kit::loadImage(QUrl(UserManager::sharedInstance()->access_my_info.avatar_large), avatorImg,
-                 [avatorImg](const QImage& picture, const QByteArray&) {
-                   if (!picture.isNull()) avatorImg->setPixmap(roundAvatar(picture, kAvatarSize));
-                 });
+  const auto show = [avatorImg](const QImage& picture, const QByteArray&) {
+    if (!picture.isNull()) avatorImg->setPixmap(roundAvatar(picture, kAvatarSize));
+  };
+  const QUrl avatar(UserManager::sharedInstance()->access_my_info.avatar_large);
+  show(kit::recentImage(avatar), {});
+  kit::loadImage(avatar, avatorImg, show);
   return avatorImg;
 }
 
