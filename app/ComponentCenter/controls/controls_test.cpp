@@ -361,9 +361,12 @@ TEST(PopupShadow, APopupWithoutHeightHasNone) {
   EXPECT_FALSE(shadow.isVisible());
 }
 
-TEST(TextField, BreaksAtASpaceBeforeItSplitsAWord) {
-  const std::pair<const char*, bool> cases[] = {
-      {"llll wwww", false}, {"llllwwww", true}, {"llll影影影影", true}, {"ll ll影影影影", true}};
+TEST(TextField, BreaksBeforeAWordThatItWouldSplit) {
+  const std::pair<const char*, bool> cases[] = {{"llll wwww", false},
+                                                {"影llwwww", false},
+                                                {"llllwwww", true},
+                                                {"llll影影影影", true},
+                                                {"ll ll影影影影", true}};
   for (const auto& [text, goesOn] : cases) {
     MVTextField field(text);
     field.wrapsAnywhere = true;

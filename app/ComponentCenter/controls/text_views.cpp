@@ -29,16 +29,17 @@ AttributedString& sharedPlaceholder() {
 // A field's own context menu borrows the focus without ending the editing.
 bool isForMenu(const QFocusEvent& event) { return event.reason() == Qt::PopupFocusReason; }
 
-// Where a line of at most that many characters ends: at a space, when it would split a word. The
-// scripts from the ideographs on break anywhere.
+// Where a line of at most that many characters ends: before a word that it would split, unless that
+// begins the line. The scripts from the ideographs on break anywhere.
 qsizetype endOfLine(const QString& text, qsizetype most) {
   constexpr QChar kFirstIdeograph(u'\u2e80');
   const auto isOfWord = [&](qsizetype at) {
     return at >= 0 && at < text.size() && text[at] < kFirstIdeograph && !text[at].isSpace();
   };
   if (isOfWord(most - 1) && isOfWord(most)) {
-    const qsizetype space = text.lastIndexOf(' ', most - 1);
-    if (space > 0) return space;
+    qsizetype start = most - 1;
+    while (isOfWord(start - 1)) --start;
+    if (start > 0) return start;
   }
   return most > 0 && text[most - 1].isHighSurrogate() ? most - 1 : most;
 }
@@ -57,7 +58,7 @@ void drawBrokenAnywhere(QPainter& painter, const QRect& room, QString text,
       if (metrics.horizontalAdvance(shown.left(fitting)) > room.width()) --fitting;
       fitting = endOfLine(shown, fitting);
       text = shown.mid(fitting).trimmed();
-      shown = left > 1 ? shown.left(fitting) : shortened;
+      shown = left > 1 ? shown.left(fitting).trimmed() : shortened;
     }
     painter.drawText(line, int(alignment & Qt::AlignHorizontal_Mask) | Qt::AlignVCenter, shown);
   }
