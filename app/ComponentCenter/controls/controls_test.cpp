@@ -348,6 +348,17 @@ TEST(Alert, TakesTheKeyboardBackFromTheWindowThatItBlocks) {
   EXPECT_TRUE(runUntil([&] { return other.isActiveWindow(); }));
 }
 
+TEST(Alert, TwoOverOneWindowDoNotFightForTheKeyboard) {
+  TestWindow window;
+  showAlertWithMessageText("Lost", &window);
+  const QPointer<QWidget> newer = showAlertWithMessageText("Lost", &window);
+  int changes = 0;
+  QObject::connect(qApp, &QGuiApplication::focusWindowChanged, newer, [&] { ++changes; });
+  window.activateWindow();
+  EXPECT_FALSE(QTest::qWaitFor([&] { return changes > 10; }, 300));
+  EXPECT_TRUE(runUntil([&] { return newer->isActiveWindow(); }));
+}
+
 TEST(PopupShadow, APopupWithoutHeightHasNone) {
   TestWindow window;
   auto* popup = window.add<QWidget>({50, 50, 100, 0});
