@@ -373,11 +373,9 @@ TEST(PopupShadow, APopupWithoutHeightHasNone) {
 }
 
 TEST(TextField, BreaksBeforeAWordThatItWouldSplit) {
-  const std::pair<const char*, bool> cases[] = {{"llll wwww", false},
-                                                {"影llwwww", false},
-                                                {"llllwwww", true},
-                                                {"llll影影影影", true},
-                                                {"ll ll影影影影", true}};
+  const std::pair<const char*, bool> cases[] = {{"llll wwww", false},    {"影llwwww", false},
+                                                {"lll-wwwwwwww", false}, {"llllwwww", true},
+                                                {"llll影影影影", true},  {"ll ll影影影影", true}};
   for (const auto& [text, goesOn] : cases) {
     MVTextField field(text);
     field.wrapsAnywhere = true;
