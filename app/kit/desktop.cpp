@@ -112,6 +112,14 @@ xcb_timestamp_t presentTime() {
 // Until a window has come to the front for it.
 xcb_timestamp_t calledAt = XCB_TIME_CURRENT_TIME;
 
+const QDialog* newestDialogOver(const QWidget& window) {
+  const QDialog* newest = nullptr;
+  for (const QDialog* dialog : window.findChildren<QDialog*>()) {
+    if (dialog->isVisible()) newest = dialog;
+  }
+  return newest;
+}
+
 }  // namespace
 
 bool windowsCanBeTranslucent() {
@@ -164,7 +172,8 @@ void openOverParent(QDialog* dialog) {
         qApp, &QGuiApplication::focusWindowChanged, dialog, [=](const QWindow* window) {
           const bool isBlocked = window && (window == blocked->window()->windowHandle() ||
                                             isPopoverOf(window, blocked));
-          if (isBlocked && dialog->isVisible()) dialog->activateWindow();
+          // The newest blocks the others, and would fight with them for the keyboard.
+          if (isBlocked && dialog == newestDialogOver(*blocked->window())) dialog->activateWindow();
         });
   }
   dialog->open();

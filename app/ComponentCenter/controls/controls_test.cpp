@@ -348,6 +348,17 @@ TEST(Alert, TakesTheKeyboardBackFromTheWindowThatItBlocks) {
   EXPECT_TRUE(runUntil([&] { return other.isActiveWindow(); }));
 }
 
+TEST(Alert, TwoOverOneWindowDoNotFightForTheKeyboard) {
+  TestWindow window;
+  showAlertWithMessageText("Lost", &window);
+  const QPointer<QWidget> newer = showAlertWithMessageText("Lost", &window);
+  int changes = 0;
+  QObject::connect(qApp, &QGuiApplication::focusWindowChanged, newer, [&] { ++changes; });
+  window.activateWindow();
+  EXPECT_FALSE(QTest::qWaitFor([&] { return changes > 10; }, 300));
+  EXPECT_TRUE(runUntil([&] { return newer->isActiveWindow(); }));
+}
+
 TEST(PopupShadow, APopupWithoutHeightHasNone) {
   TestWindow window;
   auto* popup = window.add<QWidget>({50, 50, 100, 0});
@@ -361,9 +372,10 @@ TEST(PopupShadow, APopupWithoutHeightHasNone) {
   EXPECT_FALSE(shadow.isVisible());
 }
 
-TEST(TextField, BreaksAtASpaceBeforeItSplitsAWord) {
-  const std::pair<const char*, bool> cases[] = {
-      {"llll wwww", false}, {"llllwwww", true}, {"llll影影影影", true}, {"ll ll影影影影", true}};
+TEST(TextField, BreaksBeforeAWordThatItWouldSplit) {
+  const std::pair<const char*, bool> cases[] = {{"llll wwww", false},    {"影llwwww", false},
+                                                {"lll-wwwwwwww", false}, {"llllwwww", true},
+                                                {"llll影影影影", true},  {"ll ll影影影影", true}};
   for (const auto& [text, goesOn] : cases) {
     MVTextField field(text);
     field.wrapsAnywhere = true;

@@ -5,6 +5,7 @@
 #include <QMouseEvent>
 #include <QPainter>
 #include <QPainterPath>
+#include <QTextBoundaryFinder>
 
 #include <cmath>
 #include <utility>
@@ -29,18 +30,17 @@ AttributedString& sharedPlaceholder() {
 // A field's own context menu borrows the focus without ending the editing.
 bool isForMenu(const QFocusEvent& event) { return event.reason() == Qt::PopupFocusReason; }
 
-// Where a line of at most that many characters ends: at a space, when it would split a word. The
-// scripts from the ideographs on break anywhere.
+// Where a line of at most that many characters ends: where its script allows a break, and within a
+// word only if that is longer than the line.
 qsizetype endOfLine(const QString& text, qsizetype most) {
-  constexpr QChar kFirstIdeograph(u'\u2e80');
-  const auto isOfWord = [&](qsizetype at) {
-    return at >= 0 && at < text.size() && text[at] < kFirstIdeograph && !text[at].isSpace();
-  };
-  if (isOfWord(most - 1) && isOfWord(most)) {
-    const qsizetype space = text.lastIndexOf(' ', most - 1);
-    if (space > 0) return space;
+  while (most < text.size() && text[most].isSpace()) ++most;
+  for (const auto kind : {QTextBoundaryFinder::Line, QTextBoundaryFinder::Grapheme}) {
+    QTextBoundaryFinder finder(kind, text);
+    finder.setPosition(most);
+    if (finder.isAtBoundary()) return most;
+    if (const qsizetype before = finder.toPreviousBoundary(); before > 0) return before;
   }
-  return most > 0 && text[most - 1].isHighSurrogate() ? most - 1 : most;
+  return most;
 }
 
 void drawBrokenAnywhere(QPainter& painter, const QRect& room, QString text,
@@ -52,12 +52,12 @@ void drawBrokenAnywhere(QPainter& painter, const QRect& room, QString text,
     QString shown = std::exchange(text, {});
     if (metrics.horizontalAdvance(shown) > room.width()) {
       const QString shortened = metrics.elidedText(shown, Qt::ElideRight, room.width());
-      // The character that the ellipsis stands for usually fits in its place.
-      qsizetype fitting = shortened.size();
-      if (metrics.horizontalAdvance(shown.left(fitting)) > room.width()) --fitting;
+      // Some characters fit in the place of the ellipsis.
+      qsizetype fitting = std::max<qsizetype>(0, shortened.size() - 1);
+      while (metrics.horizontalAdvance(shown.left(fitting + 1)) <= room.width()) ++fitting;
       fitting = endOfLine(shown, fitting);
       text = shown.mid(fitting).trimmed();
-      shown = left > 1 ? shown.left(fitting) : shortened;
+      shown = left > 1 ? shown.left(fitting).trimmed() : shortened;
     }
     painter.drawText(line, int(alignment & Qt::AlignHorizontal_Mask) | Qt::AlignVCenter, shown);
   }

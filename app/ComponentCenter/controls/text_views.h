@@ -24,7 +24,8 @@ class MVTextField : public QLabel {
 
   QSize minimumSizeHint() const override;
 
-  // Fills the lines that its height holds, broken at any character, and shortens the last.
+  // Fills the lines that its height holds, splits only words longer than a line, and shortens the
+  // last.
   bool wrapsAnywhere = false;
   QColor hoverColor = Qt::blue;
   // A click needs both. It goes to the parent otherwise.

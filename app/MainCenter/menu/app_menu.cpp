@@ -154,11 +154,14 @@ QString AppMenuDelegate::updataRecentMenuTitle(const QString& fileName) {
 void AppMenuDelegate::loadRecentMenu() {
   NUVFileHelper::finishReplacing(recordFile());
   const QVariant stored = kit::readPlist(recordFile());
-  // It may still hold films by address, which open nothing.
-  mPlayRecordArray = (isArray(stored) ? stored.toStringList() : QStringList())
-                         .filter("file://")
-                         .mid(0, kMostRecords);
+  const QStringList noted = isArray(stored) ? stored.toStringList() : QStringList();
+  const QStringList files = noted.filter("file://");
+  mPlayRecordArray = files.mid(0, kMostRecords);
   updateMenu();
+  if (files.size() == noted.size()) return;
+  // Older versions noted films by address too, which may hold a password.
+  saveRecords();
+  NUVFileHelper::writeLater(&RecentDocuments::forgetAddresses);
 }
 
 void AppMenuDelegate::updateLocalPlayRecord(const QVariant& param) {

@@ -5,8 +5,13 @@
 #include <QLineEdit>
 #include <QTimer>
 
+#include <gmock/gmock.h>
+
+#include "app/ComponentCenter/settings/file_helper.h"
 #include "app/MainCenter/menu/open_url_window.h"
 #include "common/osal/product_folders.h"
+#include "common/osal/whole_file.h"
+#include "sdk/kit/plist.h"
 #include "tests/qt_main/test_window.h"
 #include "tests/support/temp_folder.h"
 
@@ -32,6 +37,20 @@ TEST(AppMenu, KeepsTheLastTenFilesOverARestart) {
   const auto file = FolderPath(ProductFolder::kWorking) / "recordDataFile.plist";
   EXPECT_EQ(status(file).permissions(), std::filesystem::perms(0600))
       << "it tells what the viewer watches";
+}
+
+TEST(AppMenu, ForgetsThePasswordsThatOlderVersionsNoted) {
+  const support::TempHome home;
+  const std::string file = FolderPath(ProductFolder::kWorking) / "recordDataFile.plist";
+  ASSERT_TRUE(
+      kit::writePlist(QString::fromStdString(file),
+                      QVariantList{"file:http://viewer:secret@nas/a.mp4", "file:///b.mp4"}));
+  AppMenuDelegate menu;
+  menu.loadRecentMenu();
+  EXPECT_EQ(recentTitles(menu), QStringList{"b"});
+  NUVFileHelper::finishReplacing(QString::fromStdString(file));
+  EXPECT_THAT(ReadWholeFile(file).value_or(""), AllOf(testing::HasSubstr("file:///b.mp4"),
+                                                      testing::Not(testing::HasSubstr("secret"))));
 }
 
 TEST(AppMenu, ItsKeysWorkInEachWindowThatNoDialogBlocks) {

@@ -49,6 +49,10 @@ void takeOut(GBookmarkFile* list, bool (*isMeant)(const char* address)) {
   }
 }
 
+void takeOutAddresses(GBookmarkFile* list) {
+  takeOut(list, [](const char* noted) { return !g_str_has_prefix(noted, "file://"); });
+}
+
 }  // namespace
 
 void RecentDocuments::note(const QUrl& file) {
@@ -60,10 +64,11 @@ void RecentDocuments::note(const QUrl& file) {
   change([&](GBookmarkFile* list) {
     g_bookmark_file_set_mime_type(list, address.data(), type.data());
     g_bookmark_file_add_application(list, address.data(), kApplication, kCommand);
-    // The list may still hold films by address, with their logins.
-    takeOut(list, [](const char* noted) { return !g_str_has_prefix(noted, "file://"); });
+    takeOutAddresses(list);
   });
 }
+
+void RecentDocuments::forgetAddresses() { change(takeOutAddresses); }
 
 void RecentDocuments::clear() {
   change([](GBookmarkFile* list) { takeOut(list, [](const char*) { return true; }); });
