@@ -143,7 +143,7 @@ asio::awaitable<bool> relayPlaylist(tcp::socket& socket, const service::HttpRequ
   http::response<http::string_body> answer;
   co_await http::async_read(source, buffer, answer, use_awaitable);
   const std::vector<std::string> headers(1, "Content-Type: application/vnd.apple.mpegurl");
-  co_return co_await service::sendText(socket, request, 200, headers,
+  co_return co_await service::sendText(socket, request, answer.result_int(), headers,
                                        withOurPaths(answer.body(), address, offer));
 }
 
