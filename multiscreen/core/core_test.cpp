@@ -2,7 +2,9 @@
 #include <unistd.h>
 
 #include <fstream>
+#include <regex>
 
+#include "common/osal/ascii_text.h"
 #include "common/osal/whole_file.h"
 #include "multiscreen/core/multi_screen.h"
 #include "multiscreen/core/task_thread.h"
@@ -18,6 +20,7 @@ namespace {
 using namespace std::chrono_literals;
 using support::waitUntil;
 using testing::Contains;
+using testing::HasSubstr;
 
 struct Work : MSThreadTask {
   explicit Work(std::function<void()> function) : work(std::move(function)) {}
@@ -209,30 +212,49 @@ TEST_F(FileServer, GivesADownloadWithoutTheHeaderThatOnlyOurPlayerKnows) {
   EXPECT_EQ(runBash(fetch("-r 8-", target)), "89206video/mp4");
 }
 
-TEST_F(FileServer, PassesOnAFilmThatAServerOfThisMachineHas) {
+TEST_F(FileServer, GivesOfAServerOfThisMachineOnlyTheFilmAndWhatItsPlaylistsName) {
   support::HttpServer local;
-  for (const char* file : {"/list/a%20b/index.m3u8", "/list/a%20b/0.ts", "/list/a%20b/high/0.ts",
-                           "/list/c/0.ts", "/list/a%20b/../c/0.ts", "/list/a%20b/%2e%2E/c/0.ts"}) {
-    local.serve(file, support::HttpReply{.body = "0123456789"});
-  }
-  const std::string list = "/list/a%20b/index.m3u8";
-  const std::string target = core.convertHttpFileName(local.url(list + "?x=1"));
-  const std::string secret = target.substr(0, target.find(list));
-  EXPECT_EQ(target, secret + list + "?x=1");
-  core.offerHttpFile(secret + list);
-  const struct {
-    std::string options, target, wanted;
-  } cases[] = {{"", target, "0123456789200"},
-               {"-r 2-3", secret + "/list/a%20b/0.ts", "23206"},
-               {"", secret + "/list/a%20b/high/0.ts", "0123456789200"},
-               {"", secret + "/list/a%20b/1.ts", "404"},
-               {"", secret + "/list/c/0.ts", "404"},
-               {"", secret + "/list/a%20b/../c/0.ts", "404"},
-               {"", secret + "/list/a%20b/%2e%2E/c/0.ts", "404"},
-               {"", list, "404"}};
-  for (const auto& [options, asked, wanted] : cases) {
-    EXPECT_TRUE(runBash(fetch(options, asked)).starts_with(wanted)) << asked;
-  }
+  const std::string ours = "/list/a%20b/index.m3u8";
+  const std::string playlist =
+      "\xEF\xBB\xBF#EXTM3U\n#EXT-X-KEY:METHOD=AES-128,URI=\"/key?id=1\",IV=0x1\n"
+      "#EXTINF:9,\n电影 0.ts\r\n" +
+      local.url("/1.ts") + "\nhttp://films.example/2.ts\nhigh/index.m3u8?x=1\n";
+  local.serve(ours, support::HttpReply{.body = playlist, .chunked = true});
+  local.serve("/key", [](const support::HttpRequest& request) {
+    return support::HttpReply{.body = request.target};
+  });
+  local.serve("/list/a%20b/high/index.m3u8", support::HttpReply{.body = "../../0.ts"});
+  for (const char* part : {"/list/a%20b/%E7%94%B5%E5%BD%B1%200.ts", "/1.ts", "/list/0.ts"})
+    local.serve(part, support::HttpReply{.body = part});
+  local.serve("/list/a%20b/secret", support::HttpReply{.body = "secret"});
+
+  const std::string target = core.convertHttpFileName(local.url(ours + "?x=1"));
+  const std::string number = target.substr(0, target.find("/list"));
+  EXPECT_EQ(target, number + ours + "?x=1");
+  const auto get = [&](const std::string& asked, const std::string& options = "") {
+    return support::runShell("curl -s -m 30 --noproxy '*' --path-as-is " + options +
+                             " 'http://127.0.0.1:" + port + asked + "'");
+  };
+  EXPECT_EQ(get(target), "") << "before the cast";
+  core.offerHttpFile(number + ours);
+  const std::string list = get(target, "-r 3-9");
+  EXPECT_EQ(get(target), list) << "a live channel's parts must keep their names";
+  std::vector<std::string> named;
+  const std::regex ourPath(number + "[^\"\\s]*");
+  for (std::sregex_iterator found(list.begin(), list.end(), ourPath), end; found != end; ++found)
+    named.push_back(found->str());
+  ASSERT_EQ(named.size(), 4) << list;
+  EXPECT_THAT(list, testing::AllOf(testing::StartsWith("#EXTM3U\n"), HasSubstr("\",IV=0x1\n"),
+                                   HasSubstr("\nhttp://films.example/2.ts\n")));
+  EXPECT_EQ(get(named[0]), "/key?id=1");
+  EXPECT_EQ(get(named[1], "-r 1-4"), "list");
+  EXPECT_EQ(get(named[2]), "/1.ts");
+  EXPECT_EQ(get(std::string(Trimmed(get(named[3])))), "/list/0.ts");
+
+  for (const std::string& asked : {number + "/list/a%20b/secret", number + "/1.ts", ours})
+    EXPECT_EQ(get(asked), "") << asked;
+  core.offerHttpFile({});
+  EXPECT_EQ(get(named[2]), "") << "after the cast";
 }
 
 TEST_F(FileServer, GoesWhereAServerOfThisMachineLeadsOnItself) {

@@ -1,9 +1,10 @@
 #include "multiscreen/core/file_server.h"
 
+#include <algorithm>
 #include <array>
 #include <fstream>
 #include <limits>
-#include <optional>
+#include <sstream>
 #include <utility>
 
 #include <boost/asio/connect.hpp>
@@ -14,7 +15,9 @@
 #include <boost/beast/http.hpp>
 
 #include "common/http_server/http_answer.h"
+#include "common/osal/ascii_text.h"
 #include "common/osal/download_header.h"
+#include "common/osal/hex_text.h"
 #include "multiscreen/upnp/http_client.h"
 
 namespace multiscreen {
@@ -45,14 +48,22 @@ size_t startOfFilm(const std::string& file) {
   return DownloadHeaderLength(head).value_or(0);
 }
 
-// Of a server of this machine, whose address is such as "http://[::1]:8080".
+// Of a server of this machine.
 struct Answer {
   tcp::socket source;
   http::response<http::empty_body> head = {};
   boost::beast::flat_buffer begun = {};  // what has come of the body
 };
 
-asio::awaitable<tcp::socket> connectTo(const std::string& server, asio::any_io_executor executor) {
+// Such as "http://[::1]:8080".
+std::string serverOf(const std::string& address) {
+  return address.substr(0, address.find('/', kHttpScheme.size()));
+}
+
+// Sends the question, and gives the connection for its answer.
+asio::awaitable<tcp::socket> send(http::request<http::empty_body> question,
+                                  const std::string& address, asio::any_io_executor executor) {
+  const std::string server = serverOf(address);
   const std::string authority = server.substr(kHttpScheme.size());
   const size_t colon = authority.find(':', authority.find(']') + 1);
   std::string host = authority.substr(0, colon);
@@ -63,20 +74,21 @@ asio::awaitable<tcp::socket> connectTo(const std::string& server, asio::any_io_e
   const auto places = co_await resolver.async_resolve(host, port, use_awaitable);
   tcp::socket socket(executor);
   co_await asio::async_connect(socket, places, use_awaitable);
+
+  question.target(address.size() == server.size() ? "/" : address.substr(server.size()));
+  question.set(http::field::host, authority);
+  question.keep_alive(false);
+  co_await http::async_write(socket, question, use_awaitable);
   co_return socket;
 }
 
-asio::awaitable<Answer> ask(const std::string& server, const std::string& target,
-                            const service::HttpRequest& request, asio::any_io_executor executor) {
-  tcp::socket source = co_await connectTo(server, executor);
-  Answer answer{std::move(source)};
-  http::request<http::empty_body> question(http::string_to_verb(request.method), target, 11);
-  question.set(http::field::host, server.substr(kHttpScheme.size()));
+asio::awaitable<Answer> ask(const std::string& address, const service::HttpRequest& request,
+                            asio::any_io_executor executor) {
+  http::request<http::empty_body> question(http::string_to_verb(request.method), "", 11);
   if (const std::string range = request.header("range"); !range.empty())
     question.set(http::field::range, range);
-  question.keep_alive(false);
-  co_await http::async_write(answer.source, question, use_awaitable);
-
+  tcp::socket source = co_await send(question, address, executor);
+  Answer answer{std::move(source)};
   do {
     http::response_parser<http::empty_body> parser;
     parser.body_limit(std::numeric_limits<uint64_t>::max());
@@ -87,28 +99,69 @@ asio::awaitable<Answer> ask(const std::string& server, const std::string& target
   co_return answer;
 }
 
-// Where on the same server an answer leads. The renderer finds its way to any other by itself.
-std::optional<std::string> redirection(const Answer& answer, const std::string& server,
-                                       const std::string& target) {
-  if (answer.head.result_int() / 100 != 3) return std::nullopt;
-  const std::string location(answer.head[http::field::location]);
-  const auto url = upnp::UpnpResolveURL(server + target, location);
-  if (!url || !url->starts_with(server + "/")) return std::nullopt;
-  return url->substr(server.size());
+// The address of what the server names there; empty unless it has that itself. The renderer finds
+// its way to any other by itself.
+std::string onSameServer(const std::string& address, std::string_view named) {
+  constexpr std::string_view kKept = "-._~:/?#[]@!$&'()*+,;=%";
+  const auto url = upnp::UpnpResolveURL(address, PercentEncoded(named, kKept));
+  return url && url->starts_with(serverOf(address) + "/") ? *url : std::string();
 }
 
-// Passes on what the server of this machine at that address answers. It closes afterwards.
-asio::awaitable<bool> relay(tcp::socket& socket, const service::HttpRequest& request,
-                            const std::string& address) {
-  const std::string server = address.substr(0, address.find('/', kHttpScheme.size()));
-  std::string target = request.target.substr(request.target.find('/', kFilesFolder.size()));
-  Answer answer = co_await ask(server, target, request, socket.get_executor());
-  for (int redirects = 0; redirects < kMostRedirects; ++redirects) {
-    const auto next = redirection(answer, server, target);
-    if (!next) break;
-    target = *next;
-    answer = co_await ask(server, target, request, socket.get_executor());
+bool isPlaylist(const Answer& answer, const std::string& address) {
+  const std::string type = LowerCase(std::string(answer.head[http::field::content_type]));
+  return answer.head.result_int() / 100 == 2 &&
+         (type.find("mpegurl") != type.npos ||
+          address.substr(0, address.find('?')).ends_with(".m3u8"));
+}
+
+// The playlist with our paths for all that its server has, so that the renderer gets that, and
+// nothing else there.
+std::string withOurPaths(const std::string& playlist, const std::string& address,
+                         const MXWirelessHttpServerRunnable::PartOffer& offer) {
+  constexpr std::string_view kNamed = "URI=\"";
+  std::string result;
+  std::istringstream lines{std::string(WithoutByteOrderMark(playlist))};
+  for (std::string line; std::getline(lines, line); result += line + '\n') {
+    const bool isTag = line.starts_with('#');
+    const size_t found = isTag ? line.find(kNamed) : 0;
+    if (found == line.npos) continue;
+    const size_t start = isTag ? found + kNamed.size() : 0;
+    const size_t size = std::min(line.find(isTag ? '"' : '\r', start), line.size()) - start;
+    const std::string part = onSameServer(address, Trimmed(line.substr(start, size)));
+    if (!part.empty()) line.replace(start, size, offer(part));
   }
+  return result;
+}
+
+// Asks for all of it, as a renderer may want only a part, or the head.
+asio::awaitable<bool> relayPlaylist(tcp::socket& socket, const service::HttpRequest& request,
+                                    const std::string& address,
+                                    const MXWirelessHttpServerRunnable::PartOffer& offer) {
+  const http::request<http::empty_body> question(http::verb::get, "", 11);
+  tcp::socket source = co_await send(question, address, socket.get_executor());
+  boost::beast::flat_buffer buffer;
+  http::response<http::string_body> answer;
+  co_await http::async_read(source, buffer, answer, use_awaitable);
+  const std::vector<std::string> headers(1, "Content-Type: application/vnd.apple.mpegurl");
+  co_return co_await service::sendText(socket, request, answer.result_int(), headers,
+                                       withOurPaths(answer.body(), address, offer));
+}
+
+// Passes on what the server of this machine at that address answers. It closes afterwards, but for
+// a playlist.
+asio::awaitable<bool> relay(tcp::socket& socket, const service::HttpRequest& request,
+                            std::string address,
+                            const MXWirelessHttpServerRunnable::PartOffer& offer) {
+  Answer answer = co_await ask(address, request, socket.get_executor());
+  for (int redirects = 0; redirects < kMostRedirects; ++redirects) {
+    if (answer.head.result_int() / 100 != 3) break;
+    const std::string next = onSameServer(address, std::string(answer.head[http::field::location]));
+    if (next.empty()) break;
+    address = next;
+    answer = co_await ask(address, request, socket.get_executor());
+  }
+  if (isPlaylist(answer, address))
+    co_return co_await relayPlaylist(socket, request, address, offer);
 
   answer.head.keep_alive(false);
   http::response_serializer<http::empty_body> head(answer.head);
@@ -140,27 +193,28 @@ struct MXWirelessHttpFileRequestHandler {
       co_return co_await service::sendText(socket, request, 200, headers, "<p>Mirvo</p>");
     }
     const std::string file = mapPath(request.path());
-    if (isHttpAddress(file)) co_return co_await relay(socket, request, file);
+    if (isHttpAddress(file)) co_return co_await relay(socket, request, file, offerPart);
     // There is no file of the empty name, so what is not offered gets 404.
     const std::vector<std::filesystem::path> pieces(1, file);
     co_return co_await service::sendFile(socket, request, pieces, headers, startOfFilm(file));
   }
 
   MXWirelessHttpServerRunnable::PathMapping mapPath;
+  MXWirelessHttpServerRunnable::PartOffer offerPart;
 };
 
 }  // namespace
 
-MXWirelessHttpServerRunnable::MXWirelessHttpServerRunnable(PathMapping mapping)
-    : mMapping(std::move(mapping)) {}
+MXWirelessHttpServerRunnable::MXWirelessHttpServerRunnable(PathMapping mapping, PartOffer offer)
+    : mMapping(std::move(mapping)), mOfferPart(std::move(offer)) {}
 
 MXWirelessHttpServerRunnable::~MXWirelessHttpServerRunnable() = default;
 
 int MXWirelessHttpServerRunnable::start(int port) {
   if (mListener) return 0;
   try {
-    mListener = std::make_unique<service::HttpListener>("0.0.0.0", port, kThreads,
-                                                        MXWirelessHttpFileRequestHandler{mMapping});
+    mListener = std::make_unique<service::HttpListener>(
+        "0.0.0.0", port, kThreads, MXWirelessHttpFileRequestHandler{mMapping, mOfferPart});
   } catch (const boost::system::system_error&) {
     return -1;
   }

@@ -19,12 +19,13 @@ inline bool isHttpAddress(std::string_view name) { return name.starts_with(kHttp
 // it.
 class MXWirelessHttpServerRunnable {
  public:
-  // The file for exactly this path of a request; empty when there is none. For the HTTP address of
-  // a server on this machine, that is asked for what follows the number in the path. On the
-  // server's threads.
+  // The file for exactly this path of a request; empty when there is none. In place of a file, the
+  // HTTP address of what a server on this machine has. On the server's threads.
   using PathMapping = std::function<std::string(const std::string& urlPath)>;
+  // Gives a path to what a playlist of such a server names, by its address there. On the same.
+  using PartOffer = std::function<std::string(const std::string& address)>;
 
-  explicit MXWirelessHttpServerRunnable(PathMapping mapping);
+  MXWirelessHttpServerRunnable(PathMapping mapping, PartOffer offer);
   ~MXWirelessHttpServerRunnable();
 
   // 0 once it listens, also when it did before, on its first port. -1 when the port can't be had.
@@ -32,6 +33,7 @@ class MXWirelessHttpServerRunnable {
 
  private:
   const PathMapping mMapping;
+  const PartOffer mOfferPart;
   std::unique_ptr<service::HttpListener> mListener;
 };
 

@@ -4,22 +4,12 @@
 #include <cstdio>
 #include <random>
 
-#include "common/osal/hex_text.h"
 #include "multiscreen/core/dlna_protocol.h"
 
 namespace multiscreen {
 namespace {
 
 int noProtocol() { return mapErrorCode(kNoTarget); }
-
-std::string folderOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
-
-// The parts of a playlist lie beside it or below.
-bool isPartOf(const std::string& playlist, const std::string& path) {
-  const std::string folder = folderOf(playlist);
-  return playlist.ends_with(".m3u8") && path.starts_with(folder) &&
-         PercentDecoded(path.substr(folder.size())).find("..") == std::string::npos;
-}
 
 // Televisions fetch from other addresses than they are found at, so who asks tells nothing. Only
 // the renderer in use is told this number.
@@ -37,7 +27,9 @@ MultiScreen* MultiScreen::GetInstance() {
   return registry;
 }
 
-MultiScreen::MultiScreen() : mFileServer([this](Text path) { return offeredFile(path); }) {
+MultiScreen::MultiScreen()
+    : mFileServer([this](Text path) { return offeredFile(path); },
+                  [this](Text address) { return offerPart(address); }) {
   mProtocols.push_back(std::make_unique<Dlna>());
   std::puts("MultiScreen add dlna.");
 }
@@ -204,13 +196,27 @@ std::string MultiScreen::convertHttpFileName(Text localPath) {
 void MultiScreen::offerHttpFile(Text urlPath) {
   const std::lock_guard lock(mFilesLock);
   mOfferedPath = urlPath;
+  mOfferedParts.clear();
 }
 
 std::string MultiScreen::offeredFile(Text urlPath) {
   const std::lock_guard lock(mFilesLock);
-  const bool isOffered = urlPath == mOfferedPath || isPartOf(mOfferedPath, urlPath);
-  const auto found = mFileNames.find(mOfferedPath);
-  return found == mFileNames.end() || !isOffered ? std::string() : found->second;
+  const auto film = mFileNames.find(mOfferedPath);
+  if (film == mFileNames.end()) return {};
+  if (urlPath == mOfferedPath) return film->second;
+  const auto part = mOfferedParts.find(urlPath);
+  return part == mOfferedParts.end() ? std::string() : part->second;
+}
+
+std::string MultiScreen::offerPart(Text address) {
+  const std::string name = address.substr(0, address.find('?'));
+  const std::string file = name.substr(name.rfind('/') + 1);
+  const std::string ending = file.substr(std::min(file.rfind('.'), file.size()));
+  const std::lock_guard lock(mFilesLock);
+  const std::string film = mOfferedPath.substr(0, mOfferedPath.find('/', kFilesFolder.size()));
+  const std::string path = film + "/" + std::to_string(std::hash<std::string>()(address)) + ending;
+  mOfferedParts[path] = address;
+  return path;
 }
 
 std::string MultiScreen::getLocalFilePath(Text urlPath) {

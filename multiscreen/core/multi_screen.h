@@ -98,7 +98,8 @@ class MultiScreen {
   // long as the process lives. For a film that an HTTP server of this machine has, given by its
   // address, the path and query there follow.
   std::string convertHttpFileName(Text localPath);
-  // The file server gives out this path only; at first, and for the empty text, nothing.
+  // The file server gives out this path only, and what a playlist there names; at first, and for
+  // the empty text, nothing.
   void offerHttpFile(Text urlPath);
   // Empty for a path that was never given out.
   std::string getLocalFilePath(Text urlPath);
@@ -112,6 +113,8 @@ class MultiScreen {
   ProtocolBase* select(int type);
   // Empty for a path that is not offered.
   std::string offeredFile(Text urlPath);
+  // The path beneath that of the offered playlist, the same for each call with this address.
+  std::string offerPart(Text address);
 
   template <class... Parameter>
   int wait(int (ProtocolBase::*operation)(Parameter...), auto&... arguments) {
@@ -133,6 +136,7 @@ class MultiScreen {
   std::mutex mFilesLock;
   std::map<std::string, std::string> mFileNames;  // by path; none is removed
   std::string mOfferedPath;
+  std::map<std::string, std::string> mOfferedParts;  // addresses by path
   std::mutex mServerLock;
   MXWirelessHttpServerRunnable mFileServer;
 };

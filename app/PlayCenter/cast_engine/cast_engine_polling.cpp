@@ -46,7 +46,10 @@ void MXCoreMultiScreevIzudirInternal::p_keepConnect() {
   // Some renderers never say that a video has ended, and would be asked for ever.
   const bool isOver = !delegate && mCast.total > 0 && mCast.position >= mCast.total - kEndMargin;
   if (!isOver) mCast.lastTimeUnderWay = now();
-  if (now() - mCast.lastTimeUnderWay > kSettlingTime) return endCast();
+  if (now() - mCast.lastTimeUnderWay > kSettlingTime) {
+    player->offerHttpFile({});
+    return wirelessPlayerStopEvent();
+  }
 
   if (now() - mCast.lastGetStateTime <= mCast.projAliveTime) return;
   positionTimer.stop();

@@ -412,6 +412,8 @@ TEST_F(Cast, ARendererThatNeverSaysStoppedIsLeftAloneAfterTheLastVideo) {
   player.stop();  // as the window does at its end
   ASSERT_TRUE(runUntil([&] { return skipped += 1s, !engine.positionTimer.isActive(); }));
   EXPECT_LT(skipped, 40s);
+  EXPECT_EQ(player.currentTime(), player.duration()) << "it would go on there when opened again";
+  EXPECT_GT(player.duration(), 0);
   EXPECT_THAT(tv.actions(), testing::Not(testing::Contains(testing::StartsWith("Stop"))));
 }
 
