@@ -339,7 +339,10 @@ TEST(FFmpegSourcer, TakesAFilmOnlyFromAServerWithATrustedCertificate) {
   std::filesystem::copy(Film("ts"), folder / "film.ts");
   const support::Nginx server(folder.path(), "localhost");
   const std::string url = "https://localhost:" + server.tlsPort() + "/film.ts";
-  EXPECT_FALSE(SourcerRig().Open(url));
+  SourcerRig stranger;
+  EXPECT_FALSE(stranger.Open(url));
+  const auto reports = stranger.Messages(MSG_DATASOURCE_INFO);
+  EXPECT_EQ(Int32Or(reports.at(0).param, "info_extend_code"), MVERR_CERTIFICATE);
   const support::ScopedVariable authorities("SSL_CERT_FILE", folder / "cert");
   EXPECT_TRUE(SourcerRig().Open(url));
 }

@@ -11,12 +11,17 @@ extern "C" {
 #include <utility>
 
 #include "common/osal/clock_time.h"
+#include "common/osal/log_text.h"
+#include "common/osal/zud_log.h"
 #include "media/libnetcache/base/mv_retry_pause.h"
+#include "media/libnetcache/download/host_addresses.h"
+#include "media/libnetcache/tools/mv_error.h"
 #include "media/streams/input/dictionary.h"
 
 namespace streams {
 namespace {
 
+constexpr const char* kTag = "stock_protocols";
 constexpr int64_t kNever = INT64_MAX;
 constexpr std::chrono::milliseconds kInterruptCheckInterval{50};
 
@@ -168,6 +173,25 @@ void CheckCertificates(AVDictionary** options) {
     av_dict_set(options, "ca_file", file, 0);
 }
 
+// Sends no request, so that a stranger gets no login.
+bool CanConnect(const OpenRequest& request, const UrlServer& server, Dictionary options) {
+  AVIOContext* io = nullptr;
+  const std::string url = "tls://" + server.host + ':' + server.port;
+  const int result =
+      avio_open2(&io, url.c_str(), AVIO_FLAG_READ, &request.interrupt, options.slot());
+  avio_closep(&io);
+  return result >= 0;
+}
+
+// FFmpeg has no error of its own for that.
+bool IsDistrusted(const OpenRequest& request) {
+  const UrlServer server(request.url);
+  if (server.scheme != "https") return false;
+  Dictionary checks;
+  CheckCertificates(checks.slot());
+  return !CanConnect(request, server, checks) && CanConnect(request, server, {});
+}
+
 template <Origin origin>
 int Open(const OpenRequest& request, std::unique_ptr<URLContext>* opened) {
   Dictionary none;
@@ -182,6 +206,11 @@ int Open(const OpenRequest& request, std::unique_ptr<URLContext>* opened) {
   AVIOContext* io = nullptr;
   const int result =
       avio_open2(&io, request.url.c_str(), AVIO_FLAG_READ, &request.interrupt, options);
+  if (result == AVERROR(EIO) && IsDistrusted(request)) {
+    ZudLogReport(LOG_ERROR, kTag, "The server's certificate isn't trusted: %s",
+                 LogText(request.url).c_str());
+    return MVERR_CERTIFICATE;
+  }
   if (result >= 0)
     *opened =
         std::make_unique<StockContext>(io, origin, reconnects ? request.url : "", std::move(given));
