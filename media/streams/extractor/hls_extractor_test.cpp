@@ -414,6 +414,13 @@ TEST_F(Extractor, FindsWhatAListOnDiskNamesBesideIt) {
   }
 }
 
+TEST_F(Extractor, LeavesAFilmOnDiskThatIsTooLargeForTheMemoryToTheDemuxer) {
+  std::filesystem::resize_file(write("film.ts", ""), 100 << 20);
+  Player player(write("l.m3u8", "#EXTM3U\n#EXTINF:3,\nfilm.ts\n#EXT-X-ENDLIST\n"));
+  EXPECT_FALSE(player.Open());
+  EXPECT_EQ(player.result, ME_NO_MODULE);
+}
+
 TEST_F(Extractor, MayBeSoughtAndStoppedAtAnyMoment) {
   const std::string url = Film("012|012");
   std::minstd_rand random;
