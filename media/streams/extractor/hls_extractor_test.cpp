@@ -429,6 +429,22 @@ TEST_F(Extractor, FindsWhatAListOnDiskNamesBesideIt) {
   }
 }
 
+TEST_F(Extractor, BeginsAListOnDiskThatLacksTheBetterGear) {
+  write("long.m3u8", List(std::string(30, '0'), mFolder / "") + kEnd);
+  const std::string path = write("master.m3u8",
+                                 "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1000\nlong.m3u8\n"
+                                 "#EXT-X-STREAM-INF:BANDWIDTH=2000\nmissing.m3u8\n");
+  // The switch may come before the first picture.
+  for (int round = 0; round < 10; ++round) EXPECT_TRUE(Player(path).Open());
+}
+
+TEST_F(Extractor, LeavesAFilmOnDiskThatIsTooLargeForTheMemoryToTheDemuxer) {
+  std::filesystem::resize_file(write("film.ts", ""), 100 << 20);
+  Player player(write("l.m3u8", "#EXTM3U\n#EXTINF:3,\nfilm.ts\n#EXT-X-ENDLIST\n"));
+  EXPECT_FALSE(player.Open());
+  EXPECT_EQ(player.result, ME_NO_MODULE);
+}
+
 TEST_F(Extractor, MayBeSoughtAndStoppedAtAnyMoment) {
   const std::string url = Film("012|012");
   std::minstd_rand random;

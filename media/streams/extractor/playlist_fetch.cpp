@@ -1,5 +1,6 @@
 // From a URL to a parsed playlist.
 
+#include <filesystem>
 #include <fstream>
 #include <utility>
 
@@ -25,6 +26,14 @@ sp<Playlist> Parse(const char* base, const std::string& text) {
 
 std::string LocalPath(const std::string& url) {
   return hasLocalContentSentinel(url) ? localPathOf(url) : url;
+}
+
+// One of a playlist is read whole into memory, and a viewer's own may name a film of any size.
+bool FitsIntoMemory(const std::string& url) {
+  constexpr uintmax_t kLargest = 64 << 20;
+  std::error_code error;
+  const uintmax_t size = std::filesystem::file_size(LocalPath(url), error);
+  return error || size <= kLargest;
 }
 
 // With its folder, as a list on disk mostly names the files beside it.
@@ -199,7 +208,7 @@ int32_t HlsExtractor::TakeChunk(std::string_view chunk, bool remote, Fetched* fe
   for (size_t i = known; sound && playlist.itemAt(i, &uri); ++i) {
     const bool isNetworkUrl = IsPlainNetworkUrl(uri);
     sound = !remote || isNetworkUrl;
-    isForUs &= isNetworkUrl || IsLocalUrl(uri);
+    isForUs &= isNetworkUrl || (IsLocalUrl(uri) && FitsIntoMemory(uri.c_str()));
   }
   if (!sound) {
     ZudLogPrint(LOG_ERROR, kHlsTag, "playlist parselines failed. error_code(%d)",

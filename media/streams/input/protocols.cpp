@@ -47,9 +47,9 @@ std::string_view SchemeOf(std::string_view url) {
   return url.substr(0, std::min(end, url.find('+')));
 }
 
-// FFmpeg reads more than a path out of some names, such as "subfile,,start,1,end,9,,:film".
+// Of other names FFmpeg may read more than a path, as of "subfile,/start/1/end/9//:film".
 bool IsPath(std::string_view url) {
-  return url.starts_with(kFileScheme) || url.find(':') >= url.find('/');
+  return url.starts_with(kFileScheme) || url.starts_with('/') || url.find(':') == url.npos;
 }
 
 // A named pipe would keep its reader waiting, and some devices never end.

@@ -325,7 +325,8 @@ TEST_F(Hls, AListOnDiskCanSendNoFileToAServer) {
   const std::string end = write("end", "\n#EXT-X-ENDLIST\n");
   const std::string joined = "concat:" + head + "|" + write("secret", "SECRET") + "|" + end;
   for (const std::string& url :
-       {joined, "crypto:" + joined, "crypto+" + joined, "subfile,,start,0,end,999,,:" + joined}) {
+       {joined, "crypto:" + joined, "crypto+" + joined, "subfile,,start,0,end,0,,:" + head,
+        "subfile,/start/0/end/0//:" + head}) {
     const std::string master = "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\n" + url + "\n";
     for (const std::string& text : {master, "MV\x22\0\1"s + std::string(29, 'x') + master,
                                     "#PLSEXTM3U\n#EXTINF:1\n" + url + "\n"}) {

@@ -53,8 +53,8 @@ bool HlsExtractor::LoadGear(int32_t gear, bool inSeeking) {
     if (!IsOtherMediaPlaylist(fetched)) {
       ZudLogPrint(LOG_WARNING, kHlsTag,
                   "HlsExtractor::onChangeOtherPlaylist, playlist is empty or no changed.");
+      // The present gear plays on.
       if (mpController && !inSeeking) mpController->UpdateGearSwitchResult(gear, false);
-      Fail(fetched.error, false);
       return false;
     }
   }
