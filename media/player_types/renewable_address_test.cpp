@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+
 namespace {
 
 const auto kGoesOn = [] { return false; };
@@ -23,6 +25,15 @@ TEST(RenewableAddress, IsAskedForOnceItIsOffered) {
   EXPECT_EQ(stream.refuse(kGoesOn), StreamAddress::kStays);
   RenewableAddress address("a", [&] { address.renew(""); });
   EXPECT_EQ(stream.refuse(kGoesOn), StreamAddress::kExpired);
+}
+
+TEST(RenewableAddress, APlayerThatEndsLetsItsReaderGoOn) {
+  std::promise<void> asked;
+  auto address = std::make_unique<RenewableAddress>("a", [&] { asked.set_value(); });
+  auto outcome = std::async(std::launch::async, [] { return StreamAddress("a").refuse(kGoesOn); });
+  asked.get_future().wait();
+  address.reset();
+  EXPECT_EQ(outcome.get(), StreamAddress::kExpired);
 }
 
 }  // namespace
