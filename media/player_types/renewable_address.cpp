@@ -46,28 +46,33 @@ std::string RenewableAddress::url() const {
   return mOffer->url;
 }
 
-// One that was refused from the first has not expired, and the next would be refused, too.
 StreamAddress::Outcome StreamAddress::refuse(const std::function<bool()>& isInterrupted) {
   constexpr std::chrono::milliseconds kPoll{20};
-  if (!std::exchange(mHasServed, false)) return kStays;
-  using Offers = RenewableAddress::Offers;
-  std::unique_lock lock(Offers::all().lock);
-  const auto& offers = Offers::all().list;
-  const auto found = std::ranges::find(offers, mUrl, [](const auto& offer) { return offer->url; });
-  if (mUrl.empty() || found == offers.end()) return kStays;
-  const auto offer = *found;
-  const int before = offer->answers;
-  lock.unlock();
-  offer->ask();
-  for (lock.lock(); offer->answers == before; lock.lock()) {
+  if (!mAsked && !ask()) return kStays;
+  std::unique_lock lock(RenewableAddress::Offers::all().lock);
+  while (mAsked->answers == mAnswersBefore) {
     lock.unlock();
-    if (isInterrupted()) {
-      mHasServed = true;  // it is asked for again when reading goes on
-      return kStays;
-    }
+    if (isInterrupted()) return kStays;
     std::this_thread::sleep_for(kPoll);
+    lock.lock();
   }
-  if (offer->url.empty()) return kExpired;
-  mUrl = offer->url;
+  const std::string next = std::exchange(mAsked, nullptr)->url;
+  if (next.empty()) return kExpired;
+  mUrl = next;
   return kRenewed;
+}
+
+// One that was refused from the first has not expired, and the next would be refused, too.
+bool StreamAddress::ask() {
+  if (!mHasServed || mUrl.empty()) return false;
+  std::unique_lock lock(RenewableAddress::Offers::all().lock);
+  const auto& offers = RenewableAddress::Offers::all().list;
+  const auto found = std::ranges::find(offers, mUrl, [](const auto& offer) { return offer->url; });
+  if (found == offers.end()) return false;
+  mHasServed = false;
+  mAsked = *found;
+  mAnswersBefore = mAsked->answers;
+  lock.unlock();
+  mAsked->ask();
+  return true;
 }

@@ -39,10 +39,14 @@ class StreamAddress {
   const std::string& url() const { return mUrl; }
   // Something was loaded by it.
   void serve() { mHasServed = true; }
-  // Its server has refused it.
+  // Its server has refused it. After an interrupted wait, the next call goes on with that.
   Outcome refuse(const std::function<bool()>& isInterrupted);
 
  private:
+  bool ask();
+
   std::string mUrl;
-  bool mHasServed = true;
+  bool mHasServed = true;                           // since it was asked for
+  std::shared_ptr<RenewableAddress::Offer> mAsked;  // while its answer is awaited
+  int mAnswersBefore = 0;
 };

@@ -139,14 +139,14 @@ void MXEnginePlayerInternal::renewAddress() {
   if (!mAddress) return;
   // A switch brings addresses of its own.
   if (mSwitch) return mAddress->renew("");
-  const auto take = [self = QPointer(this), number = mPlayNumber](const PlayInfoExchange& answer) {
-    if (self && self->mPlayNumber == number) self->takeNewAddress(answer);
+  const auto take = [self = QPointer(this), url = mAddress->url()](const PlayInfoExchange& answer) {
+    // A switch may have brought another stream meanwhile.
+    if (self && self->mAddress && self->mAddress->url() == url) self->takeNewAddress(answer);
   };
   HLPPlayService::request({.id = vid, .password = mCall.password}, take);
 }
 
 void MXEnginePlayerInternal::takeNewAddress(const PlayInfoExchange& exchange) {
-  if (!mAddress) return;
   const Model model = modelOf(exchange);
   const bool isSame = !mSwitch && model && model->choose(langcode, quality) &&
                       model->langcode() == langcode && model->quality() == quality &&
