@@ -23,6 +23,9 @@
 namespace multiscreen {
 namespace {
 
+// GCC 12 inlines only one of the two operators that a coroutine's frame comes and goes by.
+#pragma GCC diagnostic ignored "-Wmismatched-new-delete"
+
 namespace asio = boost::asio;
 namespace http = boost::beast::http;
 using asio::use_awaitable;
