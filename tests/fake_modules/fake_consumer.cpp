@@ -143,6 +143,8 @@ class FakeConsumer : public FakeModule<CActiveConsumer> {
         mbResync = true;
         mbFirstSyncDisabled = false;
         mLastMainTime = -1;
+        // The next first sync is that of a seek, and playback begins with its report.
+        mSpec.flags &= ~uint32_t{EFLAG_MODULE_TRACK_SWITCH};
         mpRateControl->Restart();
         break;
       case CMD_BEGIN_PLAYBACK:

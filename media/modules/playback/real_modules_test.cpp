@@ -102,6 +102,18 @@ TEST_F(RealModules, AnotherAudioTrackPlaysAtItsOwnPitch) {
   })) << "the old track plays on";
 }
 
+// No pictures make playback begin when the sound doesn't report that it is ready.
+TEST_F(RealModules, AnotherTrackOfSoundAlonePlaysToItsEnd) {
+  support::runShell(
+      "ffmpeg -v error -nostdin -f lavfi -i sine=440:d=4 -f lavfi -i sine=1000:d=4 "
+      "-map 0 -map 1 -c:a aac two.mka",
+      mHome.path());
+  ASSERT_TRUE(Play(mHome / "two.mka"));
+  ASSERT_EQ(mRig->engine->SelectTrack(MEDIA_AUDIO, 1, false), ME_OK);
+  EXPECT_TRUE(mRig->WaitFor(MSG_PLAYBACK_EOS));
+  EXPECT_GT(mHighWaves, 0);
+}
+
 TEST_F(RealModules, AFilmsOwnSubtitleTracksCanBeChosen) {
   Subtitles("a.srt", "First words");
   Subtitles("b.srt", "Other words");
