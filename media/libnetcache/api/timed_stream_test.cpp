@@ -73,7 +73,8 @@ TEST_F(TimedStream, EndsInAnErrorRatherThanInWrongBytes) {
 
 TEST_F(TimedStream, TellsItsClientWhereItCameFrom) {
   const std::string target = serve("/b/list.m3u8", {.body = mText});
-  Reader reader(serve("/a.m3u8", {.headers = {"Location: /b/list.m3u8"}, .status = 302}) + ";x");
+  Reader reader(serve("/a;b.m3u8", {.headers = {"Location: /b/list.m3u8"}, .status = 302}) +
+                ";http://films.invalid/");
   readAll(reader);
   mvcache_close(reader.id);
 

@@ -513,6 +513,15 @@ TEST_F(WholeFile, ComesFromTheNextUrlOfAListAndEndsWhenNoneHasIt) {
   EXPECT_EQ(Reader(bad).error, mv_error_tag("H404"));
 }
 
+TEST_F(WholeFile, MayHaveASemicolonInItsUrl) {
+  const std::string url = serve("/a;b.mp4", {.body = mFilm});
+  for (const char* others : {"", ";http://films.invalid/"}) {
+    Reader reader(url + others);
+    EXPECT_TRUE(reader.read(mFilm.size()) == mFilm) << others;
+    EXPECT_EQ(reader.heard->infos(MV_INFO_OPENED).at(0).stringOr("upload cdn url"), url);
+  }
+}
+
 TEST_F(WholeFile, APlayerMayLeaveASlowAddress) {
   serve("/film", {.body = mFilm});
   support::HttpServer slow("127.0.0.4", mServer.port());

@@ -8,6 +8,7 @@
 #include "media/libnetcache/tools/mv_clock.h"
 #include "media/libnetcache/tools/mv_error.h"
 #include "media/libnetcache/url/mv_url.h"
+#include "media/libnetcache/url/url_list.h"
 #include "media/libnetcache/url/url_rewrites.h"
 
 namespace {
@@ -95,7 +96,7 @@ void CMVSimpleChunkController::config(const MVMessage& parameters) {
   if (std::string url; parameters.findString("url", &url)) {
     mIsRtmp = mIsRtmp && IsRtmpUrl(url);
     kChunkLog.log(LOG_INFO, "mUrl: %s", url.c_str());
-    url = url.substr(0, url.find(';'));
+    url = splitUrls(url).front();
     kChunkLog.log(LOG_INFO, "mUrl: %s", url.c_str());
     mUrl.set(std::move(url));
     getHttpDnsResult();

@@ -1,7 +1,11 @@
 // CMVSimpleController: going from one URL or address to another.
 
+#include <algorithm>
+#include <iterator>
+
 #include "media/libnetcache/simple/mv_simple_controller.h"
 #include "media/libnetcache/simple/simple_log.h"
+#include "media/libnetcache/url/url_list.h"
 
 void CMVSimpleController::takeUrl(const std::string& url) {
   mUrl = url;
@@ -9,9 +13,9 @@ void CMVSimpleController::takeUrl(const std::string& url) {
   kSimpleLog.log(LOG_INFO, "url is : %s", url.c_str());
   kSimpleLog.log(LOG_INFO, "mCurrUrl: %s", url.c_str());
   kSimpleLog.log(LOG_INFO, "mUrl: %s", mUrl.c_str());
-  for (std::string& piece : mv_split_list(url, ';', mMultiCdnEnable ? SIZE_MAX : 1))
-    mCdnUrls.push_back(std::move(piece));
-  if (mCdnUrls.empty()) mCdnUrls.push_back(url);
+  std::vector<std::string> urls = splitUrls(url);
+  if (!mMultiCdnEnable) urls.resize(1);
+  std::ranges::move(urls, std::back_inserter(mCdnUrls));
   for (size_t i = 0; i < mCdnUrls.size(); ++i)
     kSimpleLog.log(LOG_INFO, "----url[%zu]: %s", i, mCdnUrls[i].c_str());
   mCurCdnUrlIndex = 0;

@@ -8,6 +8,7 @@
 #include "media/libnetcache/simple/mv_simple_controller.h"
 #include "media/libnetcache/source/cache_source_log.h"
 #include "media/libnetcache/url/mv_url.h"
+#include "media/libnetcache/url/url_list.h"
 
 namespace {
 constexpr const CacheLogger& kLog = kCacheSourceLog;
@@ -78,7 +79,7 @@ int32_t CMVCacheSource::open(bool preload) {
   MVMessage entries;
   entries.setInt32("upload current index", mSliceId);
   entries.setInt32("isCDN", mv_get_url_type(url));
-  entries.setString("upload cdn url", url.substr(0, url.find(';')));
+  entries.setString("upload cdn url", splitUrls(url).front());
   mListener.sendInfo(MV_INFO_OPENED, std::move(entries));
   return result;
 }

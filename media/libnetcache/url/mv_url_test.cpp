@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "media/libnetcache/url/mv_download_error.h"
+#include "media/libnetcache/url/url_list.h"
 #include "media/libnetcache/url/url_rewrites.h"
 
 TEST(Url, IsClassedByItsHost) {
@@ -80,6 +81,16 @@ TEST(Url, IsRewrittenBetweenProxyAndContentServer) {
       {mv_strip_p2p_param("http://cdn" + file), "http://cdn" + file},
   };
   for (const auto& [actual, expected] : cases) EXPECT_EQ(actual, expected);
+}
+
+TEST(Url, KeepsItsSemicolonsInAList) {
+  const std::pair<const char*, std::vector<std::string>> cases[] = {
+      {"http://a/x;y.mp4?b=1;c=http://d;", {"http://a/x;y.mp4?b=1;c=http://d;"}},
+      {"http://a/x;y;https://b/x;y", {"http://a/x;y", "https://b/x;y"}},
+      {";rtmp://a/x;;HTTP://b/x;", {"rtmp://a/x", "HTTP://b/x"}},
+      {"", {""}},
+  };
+  for (const auto& [list, urls] : cases) EXPECT_EQ(splitUrls(list), urls) << list;
 }
 
 TEST(Url, OfAPageIsIllegal) {

@@ -332,6 +332,12 @@ TEST_F(Session, GoesFromAnAdjectiveVideoToTheNextAndEndsThere) {
   EXPECT_EQ(heard->count(1017), 3u);
 }
 
+TEST_F(Session, LoadsSubtitlesWhosePathHasASemicolon) {
+  play(kMovie);
+  session.setPlaybackParam(600, "subtitlePath;/films/a;b.srt");
+  EXPECT_STREQ(core->source("movie").parameters[3303].getString(2), "/films/a;b.srt");
+}
+
 TEST_F(Session, RecordsAClipOnASilentPlayerOfItsOwn) {
   session.setVolume(1);
   play(kMovie);

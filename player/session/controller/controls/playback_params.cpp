@@ -1,6 +1,7 @@
 // Parameters that the application sets by number, as text.
 
 #include <algorithm>
+#include <optional>
 
 #include "common/osal/saturated.h"
 #include "media/component/manager/subtitle_manager.h"
@@ -48,6 +49,13 @@ Param subtitlePathList(const std::vector<std::string>& paths) {
   return list;
 }
 
+// From the second character after the key on.
+std::optional<std::string_view> textBehind(std::string_view key, std::string_view text) {
+  const size_t at = text.find(key);
+  if (at == text.npos) return std::nullopt;
+  return text.substr(std::min(text.size(), at + key.size() + 1));
+}
+
 // Of a film in one file that file's, of another the text that lists its files.
 std::string addressOf(const PlaylistItemInfo& movie) {
   if (movie.durations.size() > 1) return movie.url;
@@ -93,7 +101,9 @@ void MirvoPlayer::sendPlaybackParam(int type, const char* value) {
                                      parseSourceParamS("subtitlePath2", value)}));
       break;
     case kSubtitleLoad:
-      setParameter(kKeySubtitleLoad, subtitlePathList({parseSourceParamS("subtitlePath", value)}));
+      // Nothing follows the path, which may hold a ';' itself.
+      setParameter(kKeySubtitleLoad,
+                   subtitlePathList({std::string(textBehind("subtitlePath", value).value_or(""))}));
       break;
     case kFilmSubtitles:
       setParameter(KEY_PARAMETER_FILM_SUBTITLE_TRACK, makeParam(number, addressOf(mMoviePlayItem)));
@@ -121,14 +131,12 @@ Param MirvoPlayer::subtitleStyleList(const char* text) {
 
 std::string MirvoPlayer::parseSourceParamS(const char* key, const char* text) {
   if (!key || !text) return "";
-  std::string_view rest = text;
-  const size_t at = rest.find(key);
-  if (at == rest.npos) {
+  const std::optional<std::string_view> rest = textBehind(key, text);
+  if (!rest) {
     logTagged("[REZURE]:parseSourceParamS none value for key(%s)!", key);
     return "";
   }
-  rest.remove_prefix(std::min(rest.size(), at + std::string_view(key).size() + 1));
-  const std::string value(rest.substr(0, rest.find(';')));
+  const std::string value(rest->substr(0, rest->find(';')));
   logInfo("[REZURE]:MirvoPlayer parseSourceParamS %s=%s \n", key, value.c_str());
   return value;
 }
