@@ -395,7 +395,8 @@ TEST_F(WholeFile, EndsWhereItsServerHasNoMoreOfIt) {
   set_property(10, "3");  // blocks in the reader's queue
   for (const size_t lacking : {50'000, 5 * kMiB}) {
     const std::string path = "/lacks" + std::to_string(lacking);
-    mServer.serve(path, [&, lacking](const HttpRequest& request) {
+    // It may answer when the test has ended.
+    mServer.serve(path, [film, lacking](const HttpRequest& request) {
       const std::string range = request.header("range");  // "bytes=5-"
       const size_t start = range.empty() ? 0 : std::stoul(range.substr(range.find('=') + 1));
       return HttpReply{.body = film + std::string(lacking, ' '),
